@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+// Half-open: columns x0 to x1 - 1, rows y0 to y1 - 1.
+struct pntRect_t {
+    int32_t x0;
+    int32_t y0;
+    int32_t x1;
+    int32_t y1;
+};
+
+// One rectangular pixel area, as the stretch blits, the rotations, the palette expansions and the
+// packed-plane kernels take it. The caller owns the memory; a kernel reads the record only, and
+// each kernel's header names the fields it uses.
+struct pntSurface_t {
+    void* data;      // stretch destination: pixel (x, y); stretch source: row 0 of its bitmap;
+                     // elsewhere the area's first pixel or word. May be null for the mask or the
+                     // source of the general packed-plane blit: `stride` then holds a value.
+    int64_t stride;  // bytes from one row to the next
+    int32_t x;       // stretch blits only: the column of the pixel at `data`, or the source's first
+    int32_t y;       // the same for the row
+    int32_t width;   // pixels; for a stretch source, the columns stretched over the rectangle
+    int32_t height;  // rows; for a stretch source, the rows stretched over the rectangle
+    uint32_t bpp;    // 1, 2, 3, 4, 8, 16, 24, 32 or 48
+    const void* palette;  // indexed stretch sources: 32-bit entries, 64-bit ones for 48-bit output
+};
