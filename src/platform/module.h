@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string_view>
+
+#include "platform/errors.h"
+
+// A library loaded at run time. Unloaded by its destructor.
+class platformModule {
+  public:
+    platformModule() = default;
+    platformModule(const platformModule&) = delete;
+    platformModule& operator=(const platformModule&) = delete;
+    ~platformModule() { free(); }
+
+    // Loads the file of that path: never one that the system's search would find elsewhere.
+    platformError load(std::u16string_view path);
+    void free();
+    bool isLoaded() const { return handle_ != nullptr; }
+
+    // The address of an exported entry, null when the module has none of that name.
+    template <typename Function>
+    Function entry(const char* name) const {
+        return reinterpret_cast<Function>(address(name));
+    }
+
+  private:
+    void* address(const char* name) const;
+    void* handle_ = nullptr;
+};
