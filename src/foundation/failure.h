@@ -1,0 +1,109 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <string_view>
+
+#include "foundation/format.h"
+#include "foundation/memory.h"
+
+struct ImxLog;
+
+// The one exception of the class layers. Its text is the location, ": " and the message.
+// `location` names the failing method and is a string literal (it is kept, not copied).
+// Constructing, copying and what() never throw; without memory what() is the bare location.
+class cmnException : public std::exception {
+  public:
+    template <class... Args>
+    explicit cmnException(const char* location, std::string_view format,
+                          const Args&... args) noexcept
+        : location_(location) {
+        const cmnFormatArg list[] = {cmnFormatArg(args)..., cmnFormatArg(nullptr)};
+        build(format, cmnFormatArgs{list, sizeof...(args)});
+    }
+    cmnException(const cmnException& other) noexcept;
+    cmnException& operator=(const cmnException& other) noexcept;
+    ~cmnException() override;
+
+    const char* what() const noexcept override;
+    const char* location() const noexcept { return location_; }
+    // The text without the location.
+    const char* message() const noexcept;
+
+  private:
+    struct Shared;  // the text, shared by the copies
+    void build(std::string_view format, cmnFormatArgs args) noexcept;
+
+    const char* location_;
+    Shared* shared_ = nullptr;
+};
+
+// What Add does besides recording the event.
+enum cmnErrorAction : uint32_t {
+    cmnRecord = 1,
+    cmnRecordAndThrow = 2,
+};
+
+// What a job reports: the first events, up to the capacity. One log at a time is active on a
+// thread and only that thread uses it. Storing events never throws: without memory an event is
+// dropped.
+class cmnErrorLog {
+  public:
+    struct Event {
+        const char* location;  // a string literal
+        uint32_t category;
+        uint32_t code;
+        cmnBlock<char[]> text;  // UTF-8
+    };
+    // Called for each event kept, at the moment it is added; must not throw.
+    using Listener = void (*)(void* context, uint32_t category, uint32_t code, const char* text);
+
+    explicit cmnErrorLog(uint32_t capacity = 16, ImxLog* trace = nullptr) noexcept;
+    ~cmnErrorLog();  // the thread's active log is none afterwards, when it was this one
+    cmnErrorLog(const cmnErrorLog&) = delete;
+    cmnErrorLog& operator=(const cmnErrorLog&) = delete;
+
+    // The calling thread's active log, or null.
+    static cmnErrorLog* active() noexcept;
+    // Makes this the calling thread's active log.
+    void activate() noexcept;
+    static void setActive(cmnErrorLog* log) noexcept;
+
+    void setListener(Listener listener, void* context) noexcept;
+    ImxLog* trace() const noexcept { return trace_; }
+
+    uint32_t count() const noexcept { return count_; }
+    bool empty() const noexcept { return count_ == 0; }
+    const Event& operator[](uint32_t i) const noexcept { return events_[i]; }
+    const Event* begin() const noexcept { return events_.get(); }
+    const Event* end() const noexcept { return events_.get() + count_; }
+
+    // Adds an event to the active log. With cmnRecordAndThrow it then throws a cmnException of the
+    // same location and text, whether or not the event was kept. Without an active log it throws.
+    template <class... Args>
+    static void Add(uint32_t category, uint32_t code, uint32_t action, const char* location,
+                    std::string_view format, const Args&... args) {
+        const cmnFormatArg list[] = {cmnFormatArg(args)..., cmnFormatArg(nullptr)};
+        addActiveV(category, code, action, location, format, cmnFormatArgs{list, sizeof...(args)});
+    }
+    template <class... Args>
+    void addEvent(uint32_t category, uint32_t code, uint32_t action, const char* location,
+                  std::string_view format, const Args&... args) {
+        const cmnFormatArg list[] = {cmnFormatArg(args)..., cmnFormatArg(nullptr)};
+        addEventV(category, code, action, location, format, cmnFormatArgs{list, sizeof...(args)});
+    }
+    void addEventV(uint32_t category, uint32_t code, uint32_t action, const char* location,
+                   std::string_view format, cmnFormatArgs args);
+
+  private:
+    static void addActiveV(uint32_t category, uint32_t code, uint32_t action, const char* location,
+                           std::string_view format, cmnFormatArgs args);
+    void keep(uint32_t category, uint32_t code, const char* location, const char* text) noexcept;
+
+    cmnBlock<Event[]> events_;  // room for capacity_ events, made with the first one
+    uint32_t count_ = 0;
+    uint32_t capacity_;
+    ImxLog* trace_;
+    Listener listener_ = nullptr;
+    void* context_ = nullptr;
+};
