@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+
+#include "fonts/core/font.h"
+#include "fonts/core/glyph.h"
+#include "fonts/core/memory.h"
+#include "fonts/core/request.h"
+#include "fonts/core/sizing.h"
+#include "fonts/raster/state.h"
+
+struct FzenPsState;
+struct FzenTtState;
+
+// Which character map or symbol set serves the codes of the current font.
+struct FzenSymbols {
+    std::uint16_t inForce;  // symbol set; 0 = none
+    bool wanted;            // codes are to be mapped
+    bool alternateLookup;   // second search of a request with fzenFlagAlternate
+    // First and last code of the font: [0] own and PostScript, [1] TrueType and collections.
+    std::uint16_t firstCode[2], lastCode[2];
+    const std::uint8_t* mapping;  // big-endian 16-bit values by code - firstCode, or null
+    std::uint16_t kept[3];
+    std::uint8_t keptBytes[8];
+    std::uint16_t platform, encoding, language;  // character map asked for
+};
+
+// The engine's whole state. The caller owns it, calls fzenInit first and passes it to every
+// operation. One thread at a time uses a context; contexts share nothing.
+struct FzenContext {
+    // Configuration, set by the caller between fzenInit and fzenEnter.
+    std::uint16_t rowAlignBits;    // bitmap rows are padded to this: 8, 16, 24 or 32
+    std::uint16_t largeCharLimit;  // larger characters do not stay in the cache
+    const std::uint8_t* fontDirectory;
+    const std::uint8_t* symbolSetTables[3];
+    std::uint32_t options;           // 0
+    std::uint32_t substitutionCode;  // the code of requests with fzenFlagGlyphCodes
+
+    std::uint16_t stateFlags;  // FzenStateFlags
+    const FzenTechTable* technologies[4];
+    FzenMemory memory;
+
+    // The selection. `selected` is the request in force, also inside a technology.
+    FzenFontRequest selected;
+    FzenInstance* instance;
+    FzenFont* font;
+    FzenSymbols symbols;
+    std::uint32_t technologyCode;
+    bool presetBlocks;
+
+    // The size that is set up, the request and the font it was set up for.
+    FzenSize size;
+    FzenFontRequest sizedRequest;
+    const FzenFont* sizedFont;
+    bool sizedQuarterTurn;
+
+    // The character being made.
+    bool metricsOnly;  // metrics pre-pass: makeGlyph may stop once it knows the metrics
+    FzenGlyph glyph;
+
+    FzenScanBuffers scan;
+
+    // The technologies' own records, made and freed by their enter and leave.
+    FzenTtState* truetype;
+    FzenPsState* postscript;
+};
+
+enum FzenStateFlags : std::uint16_t {
+    fzenNoFontList = 2,
+    fzenNoInstanceList = 4,
+    fzenNoDirectory = 16,
+};
+
+// Bits of `options`.
+enum FzenOptions : std::uint32_t {
+    fzenOptionFlexModes = 0x300,   // PostScript flex threshold
+    fzenOptionDropout = 0x200000,  // drop-out control at every size
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+#include "fonts/core/char_record.h"
+
+// What a technology's makeGlyph says about the current glyph. Zeroed before each call.
+struct FzenGlyph {
+    // 0 = the glyph has no image (a blank); its metrics are valid all the same.
+    std::uint32_t contours;
+    // All points of the outline, control points included, before any offset. Device units.
+    FzenBox box;
+    // The glyph's origin in the outline's own coordinates, device units. 0, 0 unless the outline
+    // is not drawn relative to its origin.
+    std::int32_t originX, originY;
+
+    std::uint16_t escapement;                // advance in design units
+    std::uint16_t unitsPerEmX, unitsPerEmY;  // design units an em
+    std::uint16_t metricsA;                  // whole-pixel advance in 1/16 pixel, else 0
+    std::int32_t metricsB, metricsC;         // x and y advance, 16.16 pixels
+
+    // Vertical text (fzenFlagVertical), design units.
+    bool quarterTurn;             // set by selectChar: the character is turned a quarter turn
+    std::int16_t verticalOrigin;  // of the font
+    std::uint16_t advanceHeight;  // of the character
+    std::int16_t topSideBearing;
+};

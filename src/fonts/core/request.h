@@ -1,0 +1,77 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+// What kind of character a request asks for (`typeBits` & fzenKindMask).
+enum FzenOutputKind : std::uint16_t {
+    fzenKindBitmap = 0,
+    fzenKindPolyline = 1,  // outline of straight lines, curves flattened
+    fzenKindOutline = 2,   // outline with the font's own curves
+    fzenKindCubic = 3,     // outline with cubic curves only
+    fzenKindStrikes = 5,   // bitmap from the font's bitmap strikes only
+    fzenKindMask = 15,
+};
+
+// Further bits of `typeBits`.
+enum FzenTypeBits : std::uint16_t {
+    fzenTypeNonZero = 0x0010,     // fill by the non-zero rule in place of even-odd
+    fzenTypeRescale = 0x0040,     // passed on; rescales fonts of 8782 units an em
+    fzenTypeHeader = 0x0400,      // `fontData` is a font header
+    fzenTypeInMemory = 0x0800,    // `fontData` is a font file in memory
+    fzenTypeTechnology = 0x3000,  // mask: one of the four below
+    fzenOwnFormat = 0x0000,
+    fzenPostScript = 0x1000,
+    fzenTrueType = 0x2000,
+    fzenCollection = 0x3000,
+};
+
+// Bits of `flags`.
+enum FzenRequestFlags : std::uint32_t {
+    fzenFlagIdentity = 0x1,   // part of the font's identity
+    fzenFlagContainer = 0x2,  // the data is a compressed container
+    fzenFlagHeaderKind = 0x8,
+    fzenFlagAlternate = 0x80,        // look again in an alternate way; glyph 0 is drawn
+    fzenFlagVertical = 0x100,        // vertical text: vertical metrics, quarter turns
+    fzenFlagSubstitute = 0x200,      // vertical glyph forms
+    fzenFlagContourSense = 0x1000,   // find contours drawn the wrong way round and turn them
+    fzenFlagUnhinted = 0x2000,       // run no program of the font at all
+    fzenFlagGlyphCodes = 0x1000000,  // take codes through `substitutionCode`, no symbol sets
+};
+
+constexpr std::uint16_t fzenSymbolSetNone = 0x8000;
+constexpr std::uint16_t fzenSymbolSetGlyphs = 0xFF11;    // codes are glyph indexes
+constexpr std::uint16_t fzenSymbolSetExplicit = 0xFF13;  // character map by platform and encoding
+
+// One selection of a font, size and kind of output. Start from a value-initialised record. Two
+// equal records share their cached characters.
+struct FzenFontRequest {
+    const std::uint8_t* fontData;  // stays valid and unchanged until fzenFontForget
+    std::uint64_t fontDataSize;    // no byte beyond it is read
+    std::uint32_t fontNumber;
+    std::uint32_t flags;     // FzenRequestFlags
+    std::uint16_t typeBits;  // FzenOutputKind | FzenTypeBits
+    std::uint16_t symbolSet;
+    std::uint16_t faceIndex;  // face in a collection file
+
+    std::uint16_t transformForm;       // 2
+    std::int32_t matrix[4];            // m00, m01, m10, m11; x' = m00 x + m10 y, y' = m01 x + m11 y
+    std::int32_t sizeX, sizeY;         // pixels an em
+    std::uint16_t matrixFractionBits;  // of `matrix`; any number, 16 is a good one
+    std::uint16_t sizeFractionBits;    // of `sizeX` and `sizeY`
+    std::uint32_t scaleX, scaleY;      // 16.16; 0x10000
+
+    std::uint16_t outlineParam;     // emboldening as a fraction of the em, 32768 = half; 0 = none
+    std::int32_t emboldenFraction;  // 16.16 of the em, 256..8192; 0 becomes 3277
+
+    std::uint16_t platformId, encodingId;  // for fzenSymbolSetExplicit
+    std::uint32_t cmapSelector;            // with fzenFlagGlyphCodes: platform, encoding << 4
+    std::uint16_t designValues[4];         // multiple masters; all 0 = none asked for
+    std::array<char, 72> fontName;         // font of a CFF font set; empty = its first
+
+    bool operator==(const FzenFontRequest&) const = default;
+};
+
+inline std::uint16_t fzenOutputKind(const FzenFontRequest& request) {
+    return request.typeBits & fzenKindMask;
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "fonts/core/technology.h"
+
+// CFF font sets, alone or as the 'CFF ' table of an OpenType font.
+extern const FzenTechTable fzenPostScriptTechnology;
