@@ -10,6 +10,19 @@ struct pntRect_t {
     int32_t y1;
 };
 
+struct pntPoint_t {
+    int32_t x;
+    int32_t y;
+};
+
+// The rows of one plane: the sample that the receiving function names, and the bytes from one row
+// to the next. `data` is null where the plane is absent.
+template <class Sample>
+struct pntRows_t {
+    Sample* data = nullptr;
+    int64_t stride = 0;
+};
+
 // One rectangular pixel area, as the stretch blits, the rotations, the palette expansions and the
 // packed-plane kernels take it. The caller owns the memory; a kernel reads the record only, and
 // each kernel's header names the fields it uses.
