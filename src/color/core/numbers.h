@@ -1,0 +1,25 @@
+// Conversions of channel values to integers that are defined for every value.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+// Cuts off the fraction; values out of range become the nearest limit, not-a-number becomes 0.
+template <class Integer>
+constexpr Integer CmmToInteger(double value) {
+    constexpr double low = double(std::numeric_limits<Integer>::min());
+    constexpr double high = double(std::numeric_limits<Integer>::max());
+    if (value != value)
+        return 0;
+    if (value <= low)
+        return std::numeric_limits<Integer>::min();
+    if (value >= high)
+        return std::numeric_limits<Integer>::max();
+    return Integer(value);
+}
+
+// A channel value within 0 to 255; not-a-number becomes 0.
+constexpr float CmmClampChannel(float value) {
+    return value > 0.0f ? (value < 255.0f ? value : 255.0f) : 0.0f;
+}
