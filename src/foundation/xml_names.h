@@ -54,9 +54,8 @@ class xmlNamespace : public cmnHeapObject {
 // its objects live as long as it does. Used by one thread at a time.
 class xmlNamespaceTbl {
   public:
-    // Throws cmnException when memory is short.
+    // Throws when memory is short.
     xmlNamespaceTbl();
-    ~xmlNamespaceTbl();
     xmlNamespaceTbl(const xmlNamespaceTbl&) = delete;
     xmlNamespaceTbl& operator=(const xmlNamespaceTbl&) = delete;
 
@@ -68,14 +67,16 @@ class xmlNamespaceTbl {
     // From UTF-8.
     const xmlNamespace* findA(std::string_view uri) const;
     const xmlNamespace* byId(uint32_t id) const noexcept {
-        return id < byId_.size() ? byId_[id] : nullptr;
+        return id < byId_.size() ? byId_[id].get() : nullptr;
     }
     uint32_t count() const noexcept { return static_cast<uint32_t>(byId_.size()); }
 
   private:
     void rehash(size_t buckets);
 
-    std::vector<xmlNamespace*, cmnAllocator<xmlNamespace*>> byId_;
+    using Owner = std::unique_ptr<xmlNamespace>;
+
+    std::vector<Owner, cmnAllocator<Owner>> byId_;
     std::vector<xmlNamespace*, cmnAllocator<xmlNamespace*>> buckets_;  // a power of two
 };
 
@@ -111,9 +112,9 @@ struct xmlNameCopy {
 // readers (prefix to namespace) and writers (namespace to prefix). Scope 0 maps "xml". An inner
 // mapping of a prefix hides an outer one until its scope is popped. Events of failures are
 // recorded in the active log; only the constructor throws.
-class xmlNamespaceMap {
+class xmlNamespaceHash {
   public:
-    explicit xmlNamespaceMap(xmlNamespaceTbl& table);
+    explicit xmlNamespaceHash(xmlNamespaceTbl& table);
 
     xmlNamespaceTbl& table() const noexcept { return *table_; }
 
@@ -200,4 +201,4 @@ xmlPrefix xmlGeneratedPrefix(uint32_t number) noexcept;
 
 // Appends "prefix:local", or "local" for a name without a namespace or in the default one. The
 // name's namespace must be live in the map.
-void xmlAppendQualified(const xmlName_t& name, const xmlNamespaceMap& map, cmnString* out);
+void xmlAppendQualified(const xmlName_t& name, const xmlNamespaceHash& map, cmnString* out);

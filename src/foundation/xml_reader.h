@@ -93,7 +93,7 @@ class xmlReader : public cmnHeapObject {
     uint32_t line() const noexcept { return line_; }
 
     // The prefixes in scope: in beginElement and endElement, with the element's own.
-    const xmlNamespaceMap& namespaces() const noexcept { return namespaces_; }
+    const xmlNamespaceHash& namespaces() const noexcept { return namespaces_; }
 
   private:
     enum class State : uint8_t { Between, Tag, Text, Comment, Done, Failed };
@@ -131,7 +131,7 @@ class xmlReader : public cmnHeapObject {
     char16_t quote_ = 0;        // inside a quoted section of the tag being scanned
     uint32_t line_ = 1;
     cmnString name_;
-    xmlNamespaceMap namespaces_;
+    xmlNamespaceHash namespaces_;
     cmnRef<cmnTranscode> decoder_;
 
     // Unread units are buffer_[at_] to buffer_[end_]; of the current token, scanned_ units have

@@ -52,7 +52,7 @@ class xmlWriter : public cmnHeapObject {
     bool close() noexcept;
 
     // The prefixes in scope, for values that hold qualified names.
-    const xmlNamespaceMap& namespaces() const noexcept { return map_; }
+    const xmlNamespaceHash& namespaces() const noexcept { return map_; }
 
   private:
     bool declare(const xmlNamespace* ns);
@@ -65,7 +65,7 @@ class xmlWriter : public cmnHeapObject {
     bool startTagOpen_ = false;
     bool hasText_ = false;  // character data was written in the current element
     cmnRef<cmnTranscode> output_;
-    xmlNamespaceMap map_;
+    xmlNamespaceHash map_;
     const xmlNamespace* default_ = nullptr;
     cmnString text_;  // what the current operation writes
 };
