@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "package/part.h"
+
+// The part "/[Content_Types].xml": says for each part, by its name or its extension, what kind of
+// content it holds. Reads itself when it is asked, as far as needed. Names and extensions are
+// compared without regard to ASCII case.
+class opcContentTypes : public opcPart {
+  public:
+    explicit opcContentTypes(opcPackage* package);
+    ~opcContentTypes() override;
+
+    // The kind (an opcPartKind up to opcKindUnknown) of a part; false when the package says nothing
+    // about it, or when the part of content types is damaged (after an event).
+    bool find(std::u16string_view partName, uint32_t& kind);
+
+    // False, after an event, when there is an entry for the name or extension already.
+    bool addOverride(uint32_t kind, std::u16string_view partName);
+    bool addDefault(uint32_t kind, std::u16string_view extension);
+    // The customary extensions of an XPS package.
+    bool addDefaults();
+
+    // Reads the next piece of the part; true at once when it has been read to its end.
+    bool load() override { return digest(); }
+    bool digest();
+    bool write(opcPackage& output) override;
+
+    // The kind that a content type's text names; opcKindUnknown for one outside the list.
+    static uint32_t kindOf(std::u16string_view contentType);
+    // "Unknown" for a kind without one.
+    static const char16_t* textOf(uint32_t kind);
+
+  private:
+    struct Entry {
+        std::u16string key;
+        uint32_t kind;
+    };
+    struct Reading;
+    struct Fold {
+        using is_transparent = void;
+        size_t operator()(std::u16string_view key) const noexcept;
+        bool operator()(std::u16string_view a, std::u16string_view b) const noexcept;
+    };
+    using Map = std::unordered_map<std::u16string, uint32_t, Fold, Fold>;
+
+    bool read();
+    Map overrides_;
+    Map defaults_;
+    std::unique_ptr<Reading> reading_;  // an unfinished read
+};

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <string_view>
+#include <vector>
+
+#include "foundation/containers.h"
+#include "foundation/text.h"
+#include "foundation/xml_reader.h"
+
+class opcPart;
+
+// Stands between an xmlReader and the consumer of a part's markup, and takes the markup
+// compatibility vocabulary out: the consumer never sees its attributes and elements, nor what the
+// document allows to ignore; of each AlternateContent it sees the branch that it can understand.
+//
+// Violations are recorded and thrown, which ends the parse. One filter for each document read.
+class opcMarkup : public xmlConsumer {
+  public:
+    // `understood` lists the ids of the namespaces that the consumer knows. Part and consumer must
+    // outlive the filter. `context` goes to the consumer's callbacks, whatever parse is given.
+    opcMarkup(const opcPart& part, std::initializer_list<uint32_t> understood, xmlConsumer& next,
+              void* context = nullptr);
+
+    uint32_t beginElement(const xmlName_t& name, xmlDeclarations declarations,
+                          const xmlAttributes& attributes, void* context) override;
+    uint32_t elementData(std::u16string_view text, void* context) override;
+    uint32_t endElement(const xmlName_t& name, void* context) override;
+    void setReader(xmlReader* reader) override;
+
+  private:
+    // An element whose content is processed although it is ignored itself. "*" stands for all.
+    struct Processed {
+        uint32_t ns;
+        cmnString name;
+    };
+    // What an Ignorable attribute declares, until its element ends.
+    struct Scope {
+        cmnSet ignorable;
+        std::vector<Processed> processed;
+    };
+
+    bool isUnderstood(const xmlName_t& name) const;
+    bool isDropped(const xmlName_t& name) const;  // ignorable and not understood
+    bool isContentProcessed(const xmlName_t& name) const;
+
+    bool processAttrs(const xmlAttributes& attributes);
+    void checkAttrs(const xmlAttributes& attributes, bool compatibilityElement,
+                    bool allowRequires) const;
+    uint32_t passOn(const xmlName_t& name, xmlDeclarations declarations,
+                    const xmlAttributes& attributes, uint32_t state);
+    uint32_t beginBranch(const xmlName_t& name, const xmlAttributes& attributes, uint32_t& parent);
+    bool canTake(const xmlAttributes& attributes) const;
+    template <class Each>
+    bool eachNamespace(std::u16string_view prefixes, Each&& each) const;
+    template <class... Args>
+    [[noreturn]] void violate(const char* location, const char* format, const Args&... args) const;
+
+    const opcPart& part_;
+    xmlConsumer& next_;
+    void* nextContext_;
+    cmnSet understood_;
+    xmlAttributes filtered_;
+    std::vector<Scope> scopes_;     // the last one counts
+    std::vector<uint32_t> states_;  // one for each open element
+};
