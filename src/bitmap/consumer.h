@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+
+#include "foundation/ref.h"
+
+class ptTicket;
+class xpsDocument;
+class xpsDocumentSeq;
+class xpsPackage;
+class xpsPage;
+
+// Sides on their way to the device, the next one first.
+using xpsSideQueue = std::deque<cmnRef<xpsPage>>;
+
+// Receives a job from the package: its documents and, one by one, its pages in printing order. Bool
+// results of the events are true on success. The questions are about the output device; the bodies
+// here are those of a consumer without one.
+class xpsConsumer {
+  public:
+    xpsConsumer() = default;
+    xpsConsumer(const xpsConsumer&) = delete;
+    xpsConsumer& operator=(const xpsConsumer&) = delete;
+    virtual ~xpsConsumer() = default;
+
+    // After a failed run over the package, and after a successful one.
+    virtual int32_t reset() = 0;
+    virtual bool prepare() = 0;
+
+    // Sequence and document are copies that carry the ticket meant for the device.
+    virtual bool jobBegin(cmnRef<xpsDocumentSeq> job) = 0;
+    virtual bool jobEnd() = 0;
+    virtual bool documentBegin(cmnRef<xpsDocument> document) = 0;
+    virtual bool documentEnd() = 0;
+    virtual bool deliverPage(cmnRef<xpsPage> page) = 0;
+    // IMO_NOTIFY_*
+    virtual bool notify(uint32_t code) = 0;
+
+    // IMX_CACHE_* bits.
+    virtual void purgeCaches(uint32_t /*mask*/) {}
+
+    virtual bool hasManualDuplex() { return false; }
+    virtual bool hasSmartCollate() { return false; }
+    // A two-sided document of one page may go out without a blank back.
+    virtual bool hasCapsBit20() { return false; }
+    virtual bool wantsSideOrder() { return false; }
+    virtual bool querySideOrder(xpsPackage& /*package*/, ptTicket* /*ticket*/,
+                                xpsSideQueue& /*sides*/) {
+        return false;
+    }
+    virtual bool getManualDuplexBin(uint32_t& /*bin*/) { return false; }
+    virtual bool manualDuplexReverseBacks() { return false; }
+    virtual bool manualDuplexReverseFronts() { return false; }
+    virtual bool getTagDepth(uint32_t& /*bits*/) { return false; }
+    // The device asked for the document or job to be driven again.
+    virtual bool isRedrive() { return false; }
+    // Page markup may be loaded as late as the page is delivered.
+    virtual bool loadsDeferred() { return true; }
+};

@@ -1,0 +1,963 @@
+/*
+ * The interface between the print system and a printer's device module.
+ *
+ * A device module is a shared library, written for one family of printers. The system loads it for
+ * a job, has it fill a table of functions and then calls those: with events (jobs, documents,
+ * sheets, sides), with the finished bands of each side, and with questions about the device. The
+ * module writes the printer's data back through the callback table that it gets at the start.
+ *
+ * Plain C, little-endian, natural alignment, 8-byte pointers. Everything that a record points to
+ * belongs to the caller and is valid during the call only; exceptions are named. Fields called
+ * zero... are 0 and not read. Texts are NUL-terminated UTF-8. Rectangles and positions are in
+ * device pixels of the side, right and bottom exclusive.
+ *
+ * Order of the events of a job: jobBegin; for each document documentBegin; for each sheet the
+ * question IMO_QUERY_MEDIA_FORMAT and sheetBegin; for each side sideBegin, its bands from top to
+ * bottom, sideEnd, or one blankSide for the three; sheetEnd, or one blankSheet for a sheet without
+ * content; documentEnd; jobEnd. Conversions, profiles and textures may come at any time between
+ * jobBegin and jobEnd.
+ */
+#ifndef LUMIDRAX_DEVICE_IMO_H
+#define LUMIDRAX_DEVICE_IMO_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#define IMO_ASSERT(condition) static_assert(condition, #condition)
+#else
+#define IMO_ASSERT(condition) _Static_assert(condition, #condition)
+#endif
+#define IMO_ASSERT_SIZE(record, size) IMO_ASSERT(sizeof(record) == (size))
+#define IMO_ASSERT_AT(record, field, offset) IMO_ASSERT(offsetof(record, field) == (offset))
+
+#define IMO_EXPORT __attribute__((visibility("default")))
+
+/* ---- Results ----------------------------------------------------------------------------- */
+
+/* What the module answers. */
+enum {
+    IMO_ERR_SUCCESS = 0,
+    IMO_ERR_UNSPECIFIED = -1,
+    IMO_ERR_BADQUERY = -2, /* this question isn't answered; the system has its own answer */
+    IMO_ERR_OUTOFMEMORY = -3,
+    IMO_ERR_INVALIDPARAM = -4,
+    IMO_ERR_BUFTOOSMALL = -5,
+    IMO_ERR_WRITEFAILURE = -6,
+    IMO_ERR_BADFILE = -7,
+    IMO_ERR_BADPRINTER = -8,
+    IMO_ERR_CMS = -9,
+    IMO_ERR_UNSUPPORTED = -10,
+    IMO_ERR_INCOMPATIBLE = -11,
+    IMO_ERR_CANCEL = -12, /* ends the job without an error page */
+    IMO_ERR_REDRIVE = -13 /* the document or job is to be driven again */
+};
+
+/* What the callback table's functions answer. A positive result is the number of a system error. */
+enum {
+    IMX_ERR_SUCCESS = 0,
+    IMX_ERR_UNSPECIFIED = -1,
+    IMX_ERR_OUTOFMEMORY = -3,
+    IMX_ERR_INVALIDPARAM = -4,
+    IMX_ERR_BUFTOOSMALL = -5,
+    IMX_ERR_WRITEFAILURE = -6,
+    IMX_ERR_BADFILE = -7,
+    IMX_ERR_CMS = -9,
+    IMX_ERR_UNSUPPORTED = -10,
+    IMX_ERR_FILENOTFOUND = -128,
+    IMX_ERR_INVALIDFORMAT = -129,
+    IMX_ERR_READFAILURE = -130,
+    IMX_ERR_CMMPROFILE = -131,
+    IMX_ERR_CMMWORLD = -132,
+    IMX_ERR_CMMIMAGE = -133,
+    IMX_ERR_CMMAPPLY = -134,
+    IMX_ERR_BADFORMAT = -256
+};
+
+/* ---- Questions --------------------------------------------------------------------------- */
+
+/* Codes of the `query` entry: what is handed over -> what is answered. */
+enum {
+    IMO_QUERY_CAPS = 1,              /* -> u32 IMO_CAPS_* */
+    IMO_QUERY_BAND_SIZE_MAX = 2,     /* -> u32 bytes, 0 = no limit */
+    IMO_QUERY_TRANSPARENCY_MODE = 3, /* never asked */
+    IMO_QUERY_OPTIONS = 4,           /* -> u32 IMO_OPTION_* */
+    IMO_QUERY_MEDIA_FORMAT = 5,      /* IMO_MEDIAINFO -> IMO_MEDIAFORMAT */
+    IMO_QUERY_MANUAL_DUPLEX = 6,     /* -> u32 IMO_MANUAL_DUPLEX_*, u32 bin */
+    IMO_QUERY_BRUSH_SCALE_DPI = 7,   /* -> u32 resolution */
+    IMO_QUERY_TRIM_ALIGNMENT = 8,    /* IMO_TRIMINFO -> i32[4] alignment steps */
+    IMO_QUERY_PEN_SCALE_DPI = 9,     /* u32[2] resolution -> u32 resolution */
+    IMO_QUERY_THINLINE_WIDTH = 10,   /* -> u32 width */
+    IMO_QUERY_BAND_HEIGHT = 11,      /* -> u32 IMO_BAND_HEIGHT_*, u32 height */
+    IMO_QUERY_OVERSTRIKE_PCT = 12,   /* -> u32 amount */
+    IMO_QUERY_TRIM_OVERRIDE = 13,    /* IMO_TRIMINFO -> IMO_RECT, preset to the one handed over */
+    IMO_QUERY_SIDE_ORDER = 14,       /* IMO_SIDEORDER -> IMO_SIDEORDER */
+    IMO_QUERY_SIDE_MEDIA_OVERRIDE = 15, /* IMO_MEDIAINFO -> IMO_MEDIAFORMAT */
+    IMO_QUERY_PROFILE_COMPATIBLE = 16,  /* profile bytes -> nothing; success = compatible */
+    IMO_QUERY_INTERFACE_LOGGING = 17,   /* -> u32 trace mask */
+    IMO_QUERY_LARGEOBJ_LIMITS = 18,     /* -> u32, u32 */
+    IMO_QUERY_SCALING_ALGORITHMS = 19   /* -> u32 down, u32 up: IMO_SCALE_*, preset */
+};
+
+enum {
+    IMO_CAPS_TRIM_BAND_TO_CONTENT = 0x1,
+    IMO_CAPS_REPEAT_SHEET = 0x2,
+    IMO_CAPS_REPEAT_DOC = 0x4,
+    IMO_CAPS_OPT_GRAY = 0x8,
+    IMO_CAPS_HETERO_BANDING = 0x10,
+    IMO_CAPS_BAND_SKIP = 0x20,
+    IMO_CAPS_OPT_BW = 0x40,
+    IMO_CAPS_TRIM_SIDE_TO_CONTENT = 0x80,
+    IMO_CAPS_TRIM_SIDE_TO_PRINTABLE = 0x100,
+    IMO_CAPS_MANUAL_DUPLEX = 0x200,
+    IMO_CAPS_TRIM_LEFT = 0x400,
+    IMO_CAPS_TRIM_RIGHT = 0x800,
+    IMO_CAPS_TRIM_TOP = 0x1000,
+    IMO_CAPS_TRIM_BOTTOM = 0x2000,
+    IMO_CAPS_TRIM_ALIGN = 0x4000,
+    IMO_CAPS_BAND_HEIGHT = 0x8000,
+    IMO_CAPS_TRIM_OVERRIDE = 0x10000,
+    IMO_CAPS_ORIENTED_MEDIA = 0x20000,
+    IMO_CAPS_SMART_COLLATE = 0x40000,
+    IMO_CAPS_PAGE_ACCOUNTING = 0x80000,
+    IMO_CAPS_BIT20 = 0x100000
+};
+
+enum {
+    IMO_OPTION_BRUSH_SCALE = 0x1,
+    IMO_OPTION_IMAGE_HINTS = 0x2,
+    IMO_OPTION_PEN_SCALE = 0x4,
+    IMO_OPTION_THINLINE_HINTS = 0x8,
+    IMO_OPTION_SIDE_ORDER = 0x10,
+    IMO_OPTION_SIDE_MEDIA_OVERRIDE = 0x20,
+    IMO_OPTION_APPDATA_HINTS = 0x40,
+    IMO_OPTION_PRINT_TICKETS = 0x80,
+    IMO_OPTION_TAG2 = 0x100,
+    IMO_OPTION_TAG4 = 0x200,
+    IMO_OPTION_COLLECT_INSETS = 0x400,
+    IMO_OPTION_TAG24 = 0x800,
+    IMO_OPTION_INTERFACE_LOGGING = 0x1000,
+    IMO_OPTION_LARGEOBJ_HINTS = 0x2000,
+    IMO_OPTION_OBJECT_INFO = 0x4000,
+    IMO_OPTION_UNFILTERED_PRINT_TICKETS = 0x8000,
+    IMO_OPTION_SCALING_ALGORITHMS = 0x10000
+};
+
+/* ---- Vocabulary -------------------------------------------------------------------------- */
+
+/* What is being drawn, u32. */
+enum {
+    IMO_HINT_NONE = 0,
+    IMO_HINT_TYPE_TEXT = 0x1,
+    IMO_HINT_TYPE_GRAPHICS = 0x2,
+    IMO_HINT_TYPE_PATTERN = 0x4,
+    IMO_HINT_TYPE_IMAGE = 0x8,
+    IMO_HINT_INFO_BW = 0x1000,
+    IMO_HINT_INFO_GRAY = 0x2000,
+    IMO_HINT_INFO_COLOR = 0x4000,
+    IMO_HINT_INFO_THINLINE = 0x8000,
+    IMO_HINT_INFO_APPDATA = 0x10000,
+    IMO_HINT_INFO_TAGS = 0x20000,
+    IMO_HINT_INFO_LARGEOBJ = 0x40000
+};
+
+/* The same in one byte, for the positional entries. */
+enum {
+    IMO_CLRHINT_NONE = 0,
+    IMO_CLRHINT_TEXT = 0x1,
+    IMO_CLRHINT_GRAPHICS = 0x2,
+    IMO_CLRHINT_PATTERN = 0x4,
+    IMO_CLRHINT_IMAGE = 0x8,
+    IMO_CLRHINT_IMAGE_BW = 0x10, /* for anything but images: a thin line */
+    IMO_CLRHINT_IMAGE_GRAY = 0x20,
+    IMO_CLRHINT_APPDATA = 0x40
+};
+
+enum {
+    IMO_OBJTYPE_UNKNOWN = 0,
+    IMO_OBJTYPE_TEXT = 1,
+    IMO_OBJTYPE_GRAPHICS = 2,
+    IMO_OBJTYPE_IMAGE = 8
+};
+enum {
+    IMO_MEDIA_MIRRORED = 0x1,
+    IMO_MEDIA_FORMAT_COLOR = 0x2, /* the colour format is filled in */
+    IMO_MEDIA_FORMAT_GRAY = 0x4,  /* the gray format is filled in */
+    IMO_MEDIA_ROTATE180 = 0x8,
+    IMO_MEDIA_ROTATE_AREA = 0x10
+};
+enum {
+    IMO_FORMAT_WHITE_HI = 0x1,
+    IMO_FORMAT_SRGB = 0x2,
+    IMO_FORMAT_SBGR = 0x4,
+    IMO_FORMAT_SGRAY = 0x8,
+    IMO_FORMAT_16BIT = 0x10
+};
+enum {
+    IMO_FORMAT_PLANE_WHITE_HI = 0x1,
+    IMO_FORMAT_PLANE_BLACK_HI = 0x2,
+    IMO_FORMAT_PLANE_16BIT = 0x4
+};
+enum {
+    IMO_PLANE_IMMEDIATE = 0x1,  /* no memory: the record holds the value of all pixels */
+    IMO_PLANE_STATIC_MEM = 0x2, /* the memory stays the module's */
+    IMO_PLANE_WHITENESS = 0x4,  /* all white, no memory */
+    IMO_PLANE_BLACKNESS = 0x8,  /* all black, no memory */
+    IMO_PLANE_ERASURE = 0x10,   /* all background, no memory */
+    IMO_PLANE_SOLID_EXT = 0x20,
+    IMO_PLANE_16BIT = 0x40,   /* samples of 16 bits */
+    IMO_PLANE_REVERSE = 0x80, /* channels last to first: blue, green, red */
+    IMO_PLANE_TAG = 0x100,    /* holds the kind of object of each pixel */
+    IMO_PLANE_COLOR = 0x200
+};
+enum { IMO_COLOR_16BIT = 0x1, IMO_COLOR_REVERSE = 0x2 };
+enum { IMO_SIDE_FRONT = 1, IMO_SIDE_BACK = 2, IMO_SIDE_FACE = 3, IMO_SIDE_BLANK = 4 };
+enum { IMO_SIDEINFO_OVERSPRAY = 0x1 };
+enum { IMO_DUPLEX_NONE = 0, IMO_DUPLEX_SHORT = 1, IMO_DUPLEX_LONG = 2 };
+enum {
+    IMO_MANUAL_DUPLEX_REV_BACKS = 0x1,
+    IMO_MANUAL_DUPLEX_BIN = 0x2,
+    IMO_MANUAL_DUPLEX_REV_FRONTS = 0x4
+};
+enum { IMO_BAND_HEIGHT_MULTIPLE = 0x1 };
+enum { IMO_JOBINFO_ERROR_PAGE = 0x1, IMO_JOBINFO_REDRIVE = 0x2 };
+enum { IMO_DOCINFO_COLLATED_COPY = 0x1 };
+enum { IMO_NOTIFY_DUPLEX_FLIP = 1 };
+enum { IMO_SCALE_NEARESTNEIGHBOR = 0, IMO_SCALE_BILINEAR = 1, IMO_SCALE_BICUBIC = 2 };
+
+/* For the modules' own use; the system gives these no meaning. */
+enum { IMO_DUPLEX_MODE_NORMAL = 0, IMO_DUPLEX_MODE_ROTATED = 1 };
+enum { IMO_FEEDEGE_EITHER = 0, IMO_FEEDEDGE_SHORT = 1, IMO_FEEDEGE_LONG = 2 };
+enum {
+    IMO_ITDT_INT = 0,
+    IMO_ITDT_INT_SC = 1,
+    IMO_ITDT_FLOAT = 2,
+    IMO_ITDT_FIXEDPOINT = 3,
+    IMO_ITDT_RGBE = 4
+};
+enum { IMO_ICM_NONE = 0, IMO_ICM_SYSTEM = 1, IMO_ICM_DRIVER = 2, IMO_ICM_DEVICE = 4 };
+enum { IMO_REM_ALL_ON = 1, IMO_REM_ALL_OFF = 2 };
+
+/* ---- Records ----------------------------------------------------------------------------- */
+
+#define IMO_PLANES_MAX 8
+
+typedef struct IMO_RECT {
+    int32_t left, top, right, bottom;
+} IMO_RECT;
+
+/* One plane of a bitmap or texture. */
+typedef struct IMO_PLANE {
+    uint32_t zero0; /* in halftone textures: the channel's planeWord */
+    uint8_t bitsPerPixel;
+    uint8_t zero5;
+    uint16_t flags; /* IMO_PLANE_* */
+    /* 0 = background only. In a band the number of drawing operations since the plane was last all
+     * background, in an image 1, in a halftone texture the sum of its bytes. */
+    uint32_t content;
+    uint32_t reserved12;
+    union {
+        struct {
+            uint32_t width;
+            uint32_t height; /* rows */
+        };
+        uint8_t value[8]; /* with IMO_PLANE_IMMEDIATE: the value of all pixels */
+    };
+    uint32_t stride; /* bytes from one row to the next */
+    uint32_t reserved28;
+    void* data; /* row 0 */
+} IMO_PLANE;
+IMO_ASSERT_SIZE(IMO_PLANE, 40);
+IMO_ASSERT_AT(IMO_PLANE, bitsPerPixel, 4);
+IMO_ASSERT_AT(IMO_PLANE, flags, 6);
+IMO_ASSERT_AT(IMO_PLANE, content, 8);
+IMO_ASSERT_AT(IMO_PLANE, width, 16);
+IMO_ASSERT_AT(IMO_PLANE, height, 20);
+IMO_ASSERT_AT(IMO_PLANE, stride, 24);
+IMO_ASSERT_AT(IMO_PLANE, data, 32);
+
+/* A band or an image. */
+typedef struct IMO_BITMAP {
+    uint32_t format; /* the id that the module gave the format in its IMO_MEDIAFORMAT */
+    int32_t x, y;    /* origin on the side */
+    uint32_t width, height;
+    uint32_t planeCount;
+    IMO_PLANE planes[IMO_PLANES_MAX];
+} IMO_BITMAP;
+IMO_ASSERT_SIZE(IMO_BITMAP, 344);
+IMO_ASSERT_AT(IMO_BITMAP, x, 4);
+IMO_ASSERT_AT(IMO_BITMAP, width, 12);
+IMO_ASSERT_AT(IMO_BITMAP, planeCount, 20);
+IMO_ASSERT_AT(IMO_BITMAP, planes, 24);
+
+/* A texture that the module returns, all 0 before the call. Plane memory comes from ImxTextureAlloc
+ * and becomes the system's, unless it is marked IMO_PLANE_STATIC_MEM. */
+typedef struct IMO_TEXTURE {
+    uint32_t format;
+    int32_t x, y;
+    uint32_t planeCount;
+    IMO_PLANE planes[IMO_PLANES_MAX];
+} IMO_TEXTURE;
+IMO_ASSERT_SIZE(IMO_TEXTURE, 336);
+IMO_ASSERT_AT(IMO_TEXTURE, planeCount, 12);
+IMO_ASSERT_AT(IMO_TEXTURE, planes, 16);
+
+typedef struct IMO_COLOR {
+    union {
+        uint8_t samples[16];
+        uint16_t samples16[8]; /* with IMO_COLOR_16BIT */
+    };
+    uint8_t channels;
+    uint8_t reserved17;
+    uint16_t flags; /* IMO_COLOR_* */
+} IMO_COLOR;
+IMO_ASSERT_SIZE(IMO_COLOR, 20);
+IMO_ASSERT_AT(IMO_COLOR, channels, 16);
+IMO_ASSERT_AT(IMO_COLOR, flags, 18);
+
+/* The object being drawn. The module may change the hints. */
+typedef struct IMO_OBJINFO {
+    uint32_t zero0;
+    uint32_t hints;  /* IMO_HINT_* */
+    IMO_RECT bounds; /* only with IMO_OPTION_OBJECT_INFO */
+} IMO_OBJINFO;
+IMO_ASSERT_SIZE(IMO_OBJINFO, 24);
+IMO_ASSERT_AT(IMO_OBJINFO, bounds, 8);
+
+/* One entry of the list of a side's objects. */
+typedef struct IMO_OBJECT {
+    uint32_t size; /* of this record */
+    const struct IMO_OBJECT* next;
+    uint32_t type; /* IMO_OBJTYPE_* */
+    IMO_RECT bounds;
+    uint32_t colorClass; /* 4 colour, 2 gray, 1 black and white */
+} IMO_OBJECT;
+IMO_ASSERT_SIZE(IMO_OBJECT, 40);
+IMO_ASSERT_AT(IMO_OBJECT, next, 8);
+IMO_ASSERT_AT(IMO_OBJECT, type, 16);
+IMO_ASSERT_AT(IMO_OBJECT, bounds, 20);
+IMO_ASSERT_AT(IMO_OBJECT, colorClass, 36);
+
+/* In the following records `ticket` is the print ticket's XML (NUL-terminated, the size without the
+ * NUL) or null, and `ticketSequence` tells one ticket from the next. `deviceData` is what the
+ * ticket holds for the module, or null. */
+typedef struct IMO_JOBINFO {
+    uint32_t flags; /* IMO_JOBINFO_* */
+    uint32_t jobId;
+    const char* name;    /* or null */
+    const char* comment; /* or null */
+    uint32_t ticketSize;
+    const char* ticket;
+    uint64_t zero40[2];
+    void* userToken;
+    uint32_t ticketSequence;
+} IMO_JOBINFO;
+IMO_ASSERT_SIZE(IMO_JOBINFO, 72);
+IMO_ASSERT_AT(IMO_JOBINFO, name, 8);
+IMO_ASSERT_AT(IMO_JOBINFO, comment, 16);
+IMO_ASSERT_AT(IMO_JOBINFO, ticketSize, 24);
+IMO_ASSERT_AT(IMO_JOBINFO, ticket, 32);
+IMO_ASSERT_AT(IMO_JOBINFO, userToken, 56);
+IMO_ASSERT_AT(IMO_JOBINFO, ticketSequence, 64);
+
+/* At a document's end only the device data is filled in. */
+typedef struct IMO_DOCINFO {
+    uint32_t zero0;
+    const char* name; /* or null */
+    const char* comment;
+    uint8_t color; /* 1 = the document has colour */
+    uint32_t zero28;
+    uint32_t copies;
+    uint32_t deviceDataSize;
+    const void* deviceData;
+    uint32_t ticketSize;
+    const char* ticket;
+    uint32_t ticketSequence;
+} IMO_DOCINFO;
+IMO_ASSERT_SIZE(IMO_DOCINFO, 72);
+IMO_ASSERT_AT(IMO_DOCINFO, name, 8);
+IMO_ASSERT_AT(IMO_DOCINFO, comment, 16);
+IMO_ASSERT_AT(IMO_DOCINFO, color, 24);
+IMO_ASSERT_AT(IMO_DOCINFO, copies, 32);
+IMO_ASSERT_AT(IMO_DOCINFO, deviceDataSize, 36);
+IMO_ASSERT_AT(IMO_DOCINFO, deviceData, 40);
+IMO_ASSERT_AT(IMO_DOCINFO, ticketSize, 48);
+IMO_ASSERT_AT(IMO_DOCINFO, ticket, 56);
+IMO_ASSERT_AT(IMO_DOCINFO, ticketSequence, 64);
+
+/* Blank sheets carry no ticket. */
+typedef struct IMO_SHEETINFO {
+    uint32_t zero0;
+    uint32_t resolution[2]; /* x, y */
+    uint32_t mediaSize[2];  /* width, height in 1/1000 inch */
+    uint16_t inputBin;
+    const char* mediaType;
+    uint32_t duplex; /* IMO_DUPLEX_* */
+    uint32_t copies;
+    uint32_t ticketSize;
+    const char* ticket;
+    uint32_t ticketSequence;
+} IMO_SHEETINFO;
+IMO_ASSERT_SIZE(IMO_SHEETINFO, 64);
+IMO_ASSERT_AT(IMO_SHEETINFO, resolution, 4);
+IMO_ASSERT_AT(IMO_SHEETINFO, mediaSize, 12);
+IMO_ASSERT_AT(IMO_SHEETINFO, inputBin, 20);
+IMO_ASSERT_AT(IMO_SHEETINFO, mediaType, 24);
+IMO_ASSERT_AT(IMO_SHEETINFO, duplex, 32);
+IMO_ASSERT_AT(IMO_SHEETINFO, copies, 36);
+IMO_ASSERT_AT(IMO_SHEETINFO, ticketSize, 40);
+IMO_ASSERT_AT(IMO_SHEETINFO, ticket, 48);
+IMO_ASSERT_AT(IMO_SHEETINFO, ticketSequence, 56);
+
+/* A blank side carries only the device data. */
+typedef struct IMO_SIDEINFO {
+    uint32_t flags; /* IMO_SIDEINFO_* */
+    uint32_t color; /* 1 = the side has colour */
+    IMO_RECT rect;
+    uint32_t hints; /* IMO_HINT_* of all the side's content */
+    uint32_t deviceDataSize;
+    const void* deviceData;
+    uint32_t ticketSize;
+    const char* ticket;
+    uint32_t ticketSequence;
+    IMO_RECT printable; /* only with IMO_SIDEINFO_OVERSPRAY */
+    const IMO_OBJECT* objects;
+} IMO_SIDEINFO;
+IMO_ASSERT_SIZE(IMO_SIDEINFO, 88);
+IMO_ASSERT_AT(IMO_SIDEINFO, rect, 8);
+IMO_ASSERT_AT(IMO_SIDEINFO, hints, 24);
+IMO_ASSERT_AT(IMO_SIDEINFO, deviceDataSize, 28);
+IMO_ASSERT_AT(IMO_SIDEINFO, deviceData, 32);
+IMO_ASSERT_AT(IMO_SIDEINFO, ticketSize, 40);
+IMO_ASSERT_AT(IMO_SIDEINFO, ticket, 48);
+IMO_ASSERT_AT(IMO_SIDEINFO, ticketSequence, 56);
+IMO_ASSERT_AT(IMO_SIDEINFO, printable, 60);
+IMO_ASSERT_AT(IMO_SIDEINFO, objects, 80);
+
+/* What a sheet or side is asked to be. */
+typedef struct IMO_MEDIAINFO {
+    uint32_t duplex; /* IMO_DUPLEX_* */
+    uint32_t inputBin;
+    uint32_t resolution[2];
+    uint32_t mediaSize[2]; /* 1/1000 inch */
+    char mediaType[32];
+    uint32_t deviceDataSize;
+    const void* deviceData;
+    uint32_t ticketSize;
+    const char* ticket;
+    uint32_t ticketSequence;
+} IMO_MEDIAINFO;
+IMO_ASSERT_SIZE(IMO_MEDIAINFO, 96);
+IMO_ASSERT_AT(IMO_MEDIAINFO, resolution, 8);
+IMO_ASSERT_AT(IMO_MEDIAINFO, mediaSize, 16);
+IMO_ASSERT_AT(IMO_MEDIAINFO, mediaType, 24);
+IMO_ASSERT_AT(IMO_MEDIAINFO, deviceDataSize, 56);
+IMO_ASSERT_AT(IMO_MEDIAINFO, deviceData, 64);
+IMO_ASSERT_AT(IMO_MEDIAINFO, ticketSize, 72);
+IMO_ASSERT_AT(IMO_MEDIAINFO, ticket, 80);
+IMO_ASSERT_AT(IMO_MEDIAINFO, ticketSequence, 88);
+
+typedef struct IMO_FORMATPLANE {
+    uint32_t zero0;
+    uint32_t flags;        /* IMO_FORMAT_PLANE_* */
+    uint16_t bitsPerPixel; /* 0, 1, 2, 3, 4, 8, 16, 24, 32 or 48 */
+    int32_t resolution[2]; /* 0 = the page's */
+} IMO_FORMATPLANE;
+IMO_ASSERT_SIZE(IMO_FORMATPLANE, 20);
+
+/* A pixel format of the device. */
+typedef struct IMO_FORMAT {
+    uint32_t id;           /* the module's choice; comes back in every bitmap of this format */
+    uint32_t flags;        /* IMO_FORMAT_* */
+    uint32_t bitsPerPixel; /* of the composite pixel, at most 48 */
+    uint32_t planeCount;   /* 1 to 8 */
+    IMO_FORMATPLANE planes[IMO_PLANES_MAX];
+} IMO_FORMAT;
+IMO_ASSERT_SIZE(IMO_FORMAT, 176);
+IMO_ASSERT_AT(IMO_FORMAT, planes[0].flags, 20);
+IMO_ASSERT_AT(IMO_FORMAT, planes[0].bitsPerPixel, 24);
+IMO_ASSERT_AT(IMO_FORMAT, planes[0].resolution, 28);
+
+/* What the sheet or side will be. All 0 before the call except the bin and the resolution, which
+ * are those asked for. */
+typedef struct IMO_MEDIAFORMAT {
+    uint8_t orientation; /* 1 portrait, 2 landscape, else as the media's size tells */
+    uint8_t sheetFlag;   /* kept with the sheet */
+    uint16_t inputBin;
+    uint8_t flags; /* IMO_MEDIA_* */
+    uint32_t resolution[2];
+    IMO_FORMAT colorFormat; /* with IMO_MEDIA_FORMAT_COLOR */
+    IMO_FORMAT grayFormat;  /* with IMO_MEDIA_FORMAT_GRAY */
+} IMO_MEDIAFORMAT;
+IMO_ASSERT_SIZE(IMO_MEDIAFORMAT, 368);
+IMO_ASSERT_AT(IMO_MEDIAFORMAT, inputBin, 2);
+IMO_ASSERT_AT(IMO_MEDIAFORMAT, flags, 4);
+IMO_ASSERT_AT(IMO_MEDIAFORMAT, resolution, 8);
+IMO_ASSERT_AT(IMO_MEDIAFORMAT, colorFormat, 16);
+IMO_ASSERT_AT(IMO_MEDIAFORMAT, grayFormat, 192);
+
+typedef struct IMO_TRIMINFO {
+    IMO_RECT rect;
+    uint32_t mediaSize[2]; /* device pixels */
+} IMO_TRIMINFO;
+IMO_ASSERT_SIZE(IMO_TRIMINFO, 24);
+
+typedef struct IMO_SIDEENTRY {
+    uint32_t side;         /* IMO_SIDE_*; the module asks for a blank side with IMO_SIDE_BLANK */
+    uint32_t mediaSize[2]; /* 1/1000 inch */
+    uint16_t inputBin;
+    uint32_t copies;
+    char mediaType[32];
+    uint32_t index; /* of the side in the list that the system sent */
+} IMO_SIDEENTRY;
+IMO_ASSERT_SIZE(IMO_SIDEENTRY, 56);
+IMO_ASSERT_AT(IMO_SIDEENTRY, mediaSize, 4);
+IMO_ASSERT_AT(IMO_SIDEENTRY, inputBin, 12);
+IMO_ASSERT_AT(IMO_SIDEENTRY, copies, 16);
+IMO_ASSERT_AT(IMO_SIDEENTRY, mediaType, 20);
+IMO_ASSERT_AT(IMO_SIDEENTRY, index, 52);
+
+/* The head of a list of sides; entryCount IMO_SIDEENTRY records follow it. */
+typedef struct IMO_SIDEORDER {
+    uint32_t entryCount;
+    uint32_t sheetCount;
+} IMO_SIDEORDER;
+IMO_ASSERT_SIZE(IMO_SIDEORDER, 8);
+
+/* One plane of an image that the module may draw itself, transformed, in place of the system. */
+typedef struct IMO_DRAWMATRIX {
+    float m11, m12, m21, m22;
+} IMO_DRAWMATRIX;
+typedef struct IMO_DRAWPIXEL {
+    uint32_t bitsPerPixel;
+    uint32_t channels;
+    uint32_t bitsPerChannel;
+    uint32_t kind; /* 0 integer, 1 biased 16 bits, 2 floating, 3 fixed point, 4 shared exponent */
+    uint32_t colorSpace;
+} IMO_DRAWPIXEL;
+typedef struct IMO_DRAWSOURCE {
+    const void* data;
+    uint32_t stride;
+    uint32_t width, height;
+} IMO_DRAWSOURCE;
+typedef struct IMO_DRAWTARGET {
+    void* data; /* the band's first row */
+    uint32_t stride;
+    IMO_RECT band;
+    /* Where to draw, or null for everywhere: for each row of the band the u32 index behind its last
+     * position, then the u16 positions, pairs of the first covered and the next uncovered x; a
+     * row's list ends with one position equal to the band's width. */
+    const void* coverage;
+} IMO_DRAWTARGET;
+typedef struct IMO_DRAWSIZE {
+    int32_t width, height; /* of the whole drawn image */
+} IMO_DRAWSIZE;
+
+/* ---- The module's functions --------------------------------------------------------------- */
+
+/* Filled in by the module; an entry left null is an operation that it doesn't offer. Every function
+ * takes the module's handle first and answers IMO_ERR_*.
+ *
+ * Most events exist twice, with plain arguments and as ...Ex with a record; the latter is used when
+ * both are there. convertColorEx, convertImageEx, profileAdd and profileRemove count only together,
+ * and then replace convertColor and convertImage. bandAlloc and bandFree count only together.
+ *
+ * `band` may be called on a thread of its own while other functions run on the job's thread. */
+typedef struct ImoFunctionTable {
+    int32_t (*reset)(void* module);
+    int32_t (*band)(void* module, const IMO_BITMAP* band);
+    int32_t (*convertColor)(void* module, uint32_t format, uint8_t* colorHints, uint32_t pixelCount,
+                            const uint8_t* source, uint8_t* destination);
+    int32_t (*convertImage)(void* module, uint32_t colorHints, const IMO_BITMAP* source,
+                            IMO_BITMAP* destination);
+    int32_t (*documentBegin)(void* module, const char* comment, uint32_t color, uint32_t zero,
+                             uint32_t copies, uint32_t dataSize, const void* data);
+    int32_t (*documentEnd)(void* module, uint32_t dataSize, const void* data);
+    void* reserved48;
+    int32_t (*jobBegin)(void* module, uint32_t jobId);
+    int32_t (*jobEnd)(void* module);
+    int32_t (*sideBegin)(void* module, uint32_t color, const IMO_RECT* rect, uint32_t colorHints,
+                         uint32_t dataSize, const void* data);
+    int32_t (*blankSide)(void* module, uint32_t dataSize, const void* data);
+    int32_t (*sideEnd)(void* module);
+    /* answerSize: in, the room there is; out, the size written or, with IMO_ERR_BUFTOOSMALL, the
+     * size needed. */
+    int32_t (*query)(void* module, uint32_t code, uint32_t inputSize, const void* input,
+                     uint32_t* answerSize, void* answer);
+    int32_t (*sheetBegin)(void* module, const uint32_t resolution[2], const uint32_t mediaSize[2],
+                          uint32_t inputBin, const char* mediaType, uint32_t duplex,
+                          uint32_t copies);
+    int32_t (*blankSheet)(void* module, const uint32_t resolution[2], const uint32_t mediaSize[2],
+                          uint32_t inputBin, const char* mediaType, uint32_t duplex,
+                          uint32_t copies);
+    int32_t (*sheetEnd)(void* module);
+    int32_t (*imageTexture)(void* module, uint32_t colorHints, const IMO_BITMAP* image,
+                            IMO_TEXTURE* texture);
+    int32_t (*solidTexture)(void* module, uint32_t format, uint8_t* colorHints,
+                            const uint8_t* color, IMO_TEXTURE* texture);
+    void* reserved144;
+    int32_t (*notify)(void* module, uint32_t code);
+    int32_t (*convertColorEx)(void* module, uint32_t sourceSpace, const IMO_COLOR* source,
+                              uint32_t destinationKind, IMO_COLOR* destination, IMO_OBJINFO* info);
+    int32_t (*convertImageEx)(void* module, const IMO_BITMAP* source, IMO_BITMAP* destination,
+                              IMO_OBJINFO* info);
+    int32_t (*profileAdd)(void* module, uint32_t profileId, uint32_t size, const void* profile);
+    int32_t (*profileRemove)(void* module, uint32_t profileId);
+    int32_t (*documentBeginEx)(void* module, const IMO_DOCINFO* document);
+    int32_t (*documentEndEx)(void* module, const IMO_DOCINFO* document);
+    int32_t (*jobBeginEx)(void* module, const IMO_JOBINFO* job);
+    int32_t (*sheetBeginEx)(void* module, const IMO_SHEETINFO* sheet);
+    int32_t (*blankSheetEx)(void* module, const IMO_SHEETINFO* sheet);
+    int32_t (*sideBeginEx)(void* module, const IMO_SIDEINFO* side);
+    int32_t (*blankSideEx)(void* module, const IMO_SIDEINFO* side);
+    int32_t (*solidTextureEx)(void* module, uint32_t format, const IMO_COLOR* color,
+                              IMO_TEXTURE* texture, IMO_OBJINFO* info);
+    int32_t (*imageTextureEx)(void* module, const IMO_BITMAP* image, IMO_TEXTURE* texture,
+                              IMO_OBJINFO* info);
+    int32_t (*drawImage)(void* module, const IMO_DRAWMATRIX* matrix, const IMO_DRAWPIXEL* pixel,
+                         const IMO_DRAWSOURCE* source, const IMO_DRAWTARGET* target,
+                         const IMO_DRAWSIZE* size);
+    /* Memory for a band, which the module gets back filled through `band`; bandFree is called only
+     * for bands that are never handed over. The address is a multiple of 2 to the alignment. */
+    int32_t (*bandAlloc)(void* module, uint64_t size, uint32_t alignment, void** memory);
+    int32_t (*bandFree)(void* module, void* memory);
+} ImoFunctionTable;
+IMO_ASSERT_SIZE(ImoFunctionTable, 288);
+IMO_ASSERT_AT(ImoFunctionTable, reserved48, 48);
+IMO_ASSERT_AT(ImoFunctionTable, query, 96);
+IMO_ASSERT_AT(ImoFunctionTable, reserved144, 144);
+IMO_ASSERT_AT(ImoFunctionTable, convertColorEx, 160);
+IMO_ASSERT_AT(ImoFunctionTable, documentBeginEx, 192);
+IMO_ASSERT_AT(ImoFunctionTable, sideBeginEx, 232);
+IMO_ASSERT_AT(ImoFunctionTable, drawImage, 264);
+IMO_ASSERT_AT(ImoFunctionTable, bandFree, 280);
+
+/* ---- The system's functions for the module ------------------------------------------------- */
+
+/* Names a colour profile or a file of halftone screens. */
+enum {
+    IMX_SOURCE_MEMORY = 0,
+    IMX_SOURCE_RESOURCE_ID = 1,
+    IMX_SOURCE_FILE = 2,
+    IMX_SOURCE_NONE = 3,
+    IMX_SOURCE_RESOURCE = 4,
+    IMX_SOURCE_RESOURCE_WIDE = 5
+};
+typedef struct ImxSource {
+    uint32_t kind; /* IMX_SOURCE_* */
+    /* MEMORY: the data; FILE: its path, narrow text; RESOURCE...: the module's handle;
+     * NONE: an ImxCmmProfile (for ImxCmmProfileQuery) */
+    const void* location;
+    uint32_t size;    /* MEMORY: bytes at the location */
+    const void* type; /* RESOURCE...: text, UTF-16 for RESOURCE_WIDE */
+    union {
+        uint32_t nameId;  /* RESOURCE_ID */
+        const void* name; /* RESOURCE, RESOURCE_WIDE: text as for the type */
+    };
+} ImxSource;
+IMO_ASSERT_SIZE(ImxSource, 40);
+
+typedef struct ImxCmmContext ImxCmmContext;
+typedef struct ImxCmmProfile ImxCmmProfile;
+typedef struct ImxCmmTransform ImxCmmTransform;
+typedef struct ImxHalftone ImxHalftone;
+typedef struct ImxJBIGEncoder ImxJBIGEncoder;
+
+/* A colour transform. The spaces are signatures of ICC profiles. */
+typedef struct ImxCmmWorld {
+    uint32_t sourceSpace;
+    uint32_t sourceChannels;
+    uint32_t destSpace;
+    uint32_t destChannels;
+    ImxCmmContext* context;
+    void* world;
+} ImxCmmWorld;
+IMO_ASSERT_SIZE(ImxCmmWorld, 32);
+
+typedef struct ImxCmmColorSpace {
+    uint32_t colorSpace; /* IMX_CMMCOLORSPACE_* */
+    uint32_t channels;
+} ImxCmmColorSpace;
+
+enum {
+    IMX_CMMCOLORSPACE_XYZ = 0,
+    IMX_CMMCOLORSPACE_LAB = 1,
+    IMX_CMMCOLORSPACE_LUV = 2,
+    IMX_CMMCOLORSPACE_YCBCR = 3,
+    IMX_CMMCOLORSPACE_YXY = 4,
+    IMX_CMMCOLORSPACE_SRGB = 5,
+    IMX_CMMCOLORSPACE_LCH = 6,
+    IMX_CMMCOLORSPACE_JAB = 7,
+    IMX_CMMCOLORSPACE_JCH = 8,
+    IMX_CMMCOLORSPACE_LCHUV = 9,
+    IMX_CMMCOLORSPACE_SCRGB = 10,
+    IMX_CMMCOLORSPACE_RGB = 11,
+    IMX_CMMCOLORSPACE_GRAY = 12,
+    IMX_CMMCOLORSPACE_HSV = 13,
+    IMX_CMMCOLORSPACE_HLS = 14,
+    IMX_CMMCOLORSPACE_CMYK = 15,
+    IMX_CMMCOLORSPACE_CMY = 16,
+    IMX_CMMCOLORSPACE_1CLR = 17,
+    IMX_CMMCOLORSPACE_2CLR = 18,
+    IMX_CMMCOLORSPACE_3CLR = 19,
+    IMX_CMMCOLORSPACE_4CLR = 20,
+    IMX_CMMCOLORSPACE_5CLR = 21,
+    IMX_CMMCOLORSPACE_6CLR = 22,
+    IMX_CMMCOLORSPACE_7CLR = 23,
+    IMX_CMMCOLORSPACE_8CLR = 24,
+    IMX_CMMCOLORSPACE_9CLR = 25,
+    IMX_CMMCOLORSPACE_ACLR = 26,
+    IMX_CMMCOLORSPACE_BCLR = 27,
+    IMX_CMMCOLORSPACE_CCLR = 28,
+    IMX_CMMCOLORSPACE_DCLR = 29,
+    IMX_CMMCOLORSPACE_ECLR = 30,
+    IMX_CMMCOLORSPACE_FCLR = 31,
+    IMX_CMMCOLORSPACE_HEX = 32
+};
+
+#define IMX_CMMINTENT_PERCEPTUAL 0u
+#define IMX_CMMINTENT_RELATIVE 1u
+#define IMX_CMMINTENT_SATURATION 2u
+#define IMX_CMMINTENT_ABSOLUTE 3u
+#define IMX_CMMINTENT_DEFAULT 0xFFFFFFFFu /* the profile's own */
+
+enum {
+    IMX_CMMFLAG_REGULAR = 0,
+    IMX_CMMFLAG_PROFILEBLACK = 0,
+    IMX_CMMFLAG_VONKRIES = 0,
+    IMX_CMMFLAG_PRESERVE_K = 0x2,
+    IMX_CMMFLAG_KEEPBLACK = 0x4,
+    IMX_CMMFLAG_PUREPRIMARIES = 0x10,
+    IMX_CMMFLAG_RELATIVEBLACKCOLORIMETRIC = 0x20,
+    IMX_CMMFLAGS_IGNOREWCS = 0x40,
+    IMX_CMMFLAG_KONIG = 0x100,
+    IMX_CMMFLAG_BRADFORD = 0x200,
+    IMX_CMMFLAGS_CIECAM97S = 0x400,
+    IMX_CMMFLAG_FAST = 0x4000
+};
+
+enum { IMX_CMMBAND_FIRST = 1, IMX_CMMBAND_LAST = 2 };
+
+enum { IMX_CACHE_TEXTURE = 1, IMX_CACHE_COLOR = 2, IMX_CACHE_OTHER = 4 };
+
+enum {
+    IMX_CPUCAPS_NONE = 0,
+    IMX_CPUCAPS_MMX = 1,
+    IMX_CPUCAPS_SSE = 2,
+    IMX_CPUCAPS_SSE2 = 4,
+    IMX_CPUCAPS_XMMX = 0x10,
+    IMX_CPUCAPS_3DNOW = 0x20,
+    IMX_CPUCAPS_X3DNOW = 0x40
+};
+
+/* The planes that halftoning and error diffusion produce. */
+typedef struct ImxOutputChannel {
+    uint32_t planeWord; /* goes into the first word of every plane of this channel */
+    uint32_t format;    /* IMO_FORMAT_PLANE_WHITE_HI: 255 means no ink, else 0 does */
+    uint8_t bits;
+    uint8_t highestLevel; /* for stretched screens; 0 = all levels */
+    uint8_t reserved10[10];
+} ImxOutputChannel;
+typedef struct ImxOutputConfig {
+    uint32_t format; /* goes into the textures' format */
+    uint32_t reserved4[2];
+    uint32_t channelCount;
+    ImxOutputChannel channels[IMO_PLANES_MAX];
+} ImxOutputConfig;
+IMO_ASSERT_SIZE(ImxOutputConfig, 176);
+
+enum {
+    IMX_HTID_GRAY = 0,
+    IMX_HTID_CYAN = 1,
+    IMX_HTID_MAGENTA = 2,
+    IMX_HTID_YELLOW = 3,
+    IMX_HTID_BLACK = 4,
+    IMX_HTID_COUNT = 5
+};
+typedef struct ImxScreenRequest {
+    uint32_t htid; /* IMX_HTID_* */
+    uint32_t bits; /* 1 to 4 */
+} ImxScreenRequest;
+
+typedef struct ImxErrDiffConfig {
+    uint32_t lineWidth; /* the widest row to come, in pixels */
+    ImxOutputConfig output;
+} ImxErrDiffConfig;
+
+/* An error diffusion object. Its head is shared with the module that may supply one. */
+enum { IMX_ERRDIFF_BUILTIN = 0, IMX_ERRDIFF_EXTERNAL = 1 };
+#pragma pack(push, 1)
+typedef struct ImxErrDiff {
+    uint32_t owner; /* free for whoever made the object */
+    ImxOutputConfig output;
+    int32_t (*configure)(struct ImxErrDiff* object, const ImxErrDiffConfig* config);
+    struct ImxErrDiff* (*create)(uint32_t zero);
+    void (*destroy)(struct ImxErrDiff* object);
+    int32_t (*image)(struct ImxErrDiff* object, const IMO_BITMAP* source, IMO_BITMAP* destination,
+                     void* argument);
+    int32_t (*loadConfig)(void* first, void* second); /* may be null */
+} ImxErrDiff;
+#pragma pack(pop)
+IMO_ASSERT_SIZE(ImxErrDiff, 220);
+IMO_ASSERT_AT(ImxErrDiff, configure, 180);
+IMO_ASSERT_AT(ImxErrDiff, loadConfig, 212);
+
+enum {
+    IMX_JBIGFLAG_DEFAULT = 0,
+    IMX_JBIGFLAG_DISABLE_TPBON = 1,
+    IMX_JBIGFLAG_STRIP_TERM_SDRST = 2
+};
+typedef struct ImxJBIGSize {
+    uint32_t width, height;
+} ImxJBIGSize;
+/* Takes the bytes described by the buffer and size (null and 0 at first) and stores a new buffer
+ * and its size to write on into. */
+typedef void (*ImxJBIGOutput)(uint64_t user, uint8_t** buffer, uint32_t* size);
+
+/* Functions that make an object return it or null; those without a result release something and
+ * accept null; the others answer IMX_ERR_*. `host` is the pointer that the module was initialized
+ * with. A colour context, and all that was made in it, serves one thread at a time. */
+
+IMO_EXPORT void* ImxAlloc(void* host, uint32_t size);
+IMO_EXPORT void ImxFree(void* host, void* block);
+IMO_EXPORT int32_t ImxCacheFlush(void* host, uint32_t caches); /* IMX_CACHE_* */
+
+IMO_EXPORT ImxCmmContext* ImxCmmInit(void);
+IMO_EXPORT void ImxCmmDeinit(ImxCmmContext* context);
+IMO_EXPORT void ImxCmmProfileDestroy(ImxCmmProfile* profile);
+IMO_EXPORT int32_t ImxCmmProfileLoad(ImxCmmContext* context, const ImxSource* source,
+                                     ImxCmmProfile** profile);
+IMO_EXPORT int32_t ImxCmmProfileQuery(ImxCmmContext* context, const ImxSource* source,
+                                      ImxCmmColorSpace* answer);
+/* The source is one 8-bit colour of three channels, the last channel first. */
+IMO_EXPORT int32_t ImxCmmWorldApplyColor(ImxCmmWorld* world, const uint8_t* source,
+                                         uint8_t* destination);
+IMO_EXPORT int32_t ImxCmmWorldApplyColorEx(ImxCmmWorld* world, const IMO_COLOR* source,
+                                           IMO_COLOR* destination);
+/* As ...Ex, with the channels of RGB images last to first. */
+IMO_EXPORT int32_t ImxCmmWorldApplyImage(ImxCmmWorld* world, const IMO_BITMAP* source,
+                                         IMO_BITMAP* destination);
+IMO_EXPORT int32_t ImxCmmWorldApplyImageEx(ImxCmmWorld* world, const IMO_BITMAP* source,
+                                           IMO_BITMAP* destination);
+/* From sRGB to the destination's colour space. */
+IMO_EXPORT int32_t ImxCmmWorldCreate(ImxCmmContext* context, const ImxSource* destination,
+                                     uint32_t intent, uint32_t flags, void* reserved,
+                                     ImxCmmWorld** world);
+IMO_EXPORT int32_t ImxCmmWorldCreateEx(ImxCmmContext* context, const ImxSource* source,
+                                       const ImxSource* destination, uint32_t intent,
+                                       uint32_t flags, ImxCmmWorld** world);
+IMO_EXPORT void ImxCmmWorldDestroy(ImxCmmWorld* world);
+/* From a device link profile. */
+IMO_EXPORT int32_t ImxCmmWorldLoad(ImxCmmContext* context, const ImxSource* source, void* reserved,
+                                   ImxCmmWorld** world);
+
+IMO_EXPORT uint32_t ImxCpuCapsGet(void);
+
+IMO_EXPORT int32_t ImxErrDiffConfigure(ImxErrDiff* object, const ImxErrDiffConfig* config);
+/* type: IMX_ERRDIFF_*; module: the library that exports "ImxErrDiffQMBCreate", for EXTERNAL;
+ * config: may be null, to configure later. */
+IMO_EXPORT ImxErrDiff* ImxErrDiffCreate(uint32_t type, void* module,
+                                        const ImxErrDiffConfig* config);
+IMO_EXPORT void ImxErrDiffDestroy(ImxErrDiff* object);
+IMO_EXPORT int32_t ImxErrDiffImage(ImxErrDiff* object, const IMO_BITMAP* source,
+                                   IMO_BITMAP* destination, void* argument);
+IMO_EXPORT int32_t ImxErrDiffLoadConfig(ImxErrDiff* object, void* first, void* second);
+
+IMO_EXPORT ImxHalftone* ImxHalftoneCreate(void);
+IMO_EXPORT void ImxHalftoneDestroy(ImxHalftone* halftone);
+IMO_EXPORT int32_t ImxHalftoneLoad(ImxHalftone* halftone, const ImxSource* source,
+                                   const ImxOutputConfig* config, uint32_t channelCount,
+                                   const ImxScreenRequest* requests);
+IMO_EXPORT int32_t ImxHalftoneTextureImage(ImxHalftone* halftone, void* host,
+                                           const IMO_BITMAP* source, IMO_TEXTURE* texture);
+IMO_EXPORT int32_t ImxHalftoneTextureColor(ImxHalftone* halftone, void* host, const uint8_t* color,
+                                           IMO_TEXTURE* texture);
+
+IMO_EXPORT void ImxJBIGEncoderDeinit(ImxJBIGEncoder* encoder);
+IMO_EXPORT ImxJBIGEncoder* ImxJBIGEncoderInit(uint32_t maximumWidth, uint32_t flags,
+                                              ImxJBIGOutput output, uint64_t user);
+/* Null data stands for white rows. */
+IMO_EXPORT int32_t ImxJBIGImageBandAdd(ImxJBIGEncoder* encoder, const uint8_t* data, uint32_t rows,
+                                       uint32_t stride);
+IMO_EXPORT int32_t ImxJBIGImageBegin(ImxJBIGEncoder* encoder, const ImxJBIGSize* size,
+                                     uint32_t linesPerStripe);
+IMO_EXPORT int32_t ImxJBIGImageEnd(ImxJBIGEncoder* encoder);
+IMO_EXPORT int32_t ImxJBIGImageFlush(ImxJBIGEncoder* encoder);
+
+/* Sends bytes to the printer. Null data or a size of 0 flushes what was written. */
+IMO_EXPORT int32_t ImxJobDataWrite(void* host, const void* data, uint32_t size);
+/* Does nothing. */
+IMO_EXPORT void ImxLogEvent(uint32_t category, uint32_t code, const char* text, ...);
+IMO_EXPORT void* ImxTextureAlloc(void* host, uint32_t size);
+IMO_EXPORT void ImxTextureFree(void* host, void* block);
+
+/* The same functions as a table. Its last three are found only here: they convert an image band by
+ * band through one profile. Rows may be held back and come out with later bands; `band` tells the
+ * first and the last one (IMX_CMMBAND_*). */
+typedef struct ImxCallbackTable {
+    uint64_t size; /* of the table in bytes */
+    __typeof__(ImxAlloc)* alloc;
+    __typeof__(ImxFree)* free;
+    __typeof__(ImxCacheFlush)* cacheFlush;
+    __typeof__(ImxCmmInit)* cmmInit;
+    __typeof__(ImxCmmDeinit)* cmmDeinit;
+    __typeof__(ImxCmmProfileDestroy)* cmmProfileDestroy;
+    __typeof__(ImxCmmProfileLoad)* cmmProfileLoad;
+    __typeof__(ImxCmmProfileQuery)* cmmProfileQuery;
+    __typeof__(ImxCmmWorldApplyColor)* cmmWorldApplyColor;
+    __typeof__(ImxCmmWorldApplyColorEx)* cmmWorldApplyColorEx;
+    __typeof__(ImxCmmWorldApplyImage)* cmmWorldApplyImage;
+    __typeof__(ImxCmmWorldApplyImageEx)* cmmWorldApplyImageEx;
+    __typeof__(ImxCmmWorldCreate)* cmmWorldCreate;
+    __typeof__(ImxCmmWorldCreateEx)* cmmWorldCreateEx;
+    __typeof__(ImxCmmWorldDestroy)* cmmWorldDestroy;
+    __typeof__(ImxCmmWorldLoad)* cmmWorldLoad;
+    __typeof__(ImxCpuCapsGet)* cpuCapsGet;
+    __typeof__(ImxErrDiffConfigure)* errDiffConfigure;
+    __typeof__(ImxErrDiffCreate)* errDiffCreate;
+    __typeof__(ImxErrDiffDestroy)* errDiffDestroy;
+    __typeof__(ImxErrDiffImage)* errDiffImage;
+    __typeof__(ImxErrDiffLoadConfig)* errDiffLoadConfig;
+    __typeof__(ImxHalftoneCreate)* halftoneCreate;
+    __typeof__(ImxHalftoneDestroy)* halftoneDestroy;
+    __typeof__(ImxHalftoneLoad)* halftoneLoad;
+    __typeof__(ImxHalftoneTextureImage)* halftoneTextureImage;
+    __typeof__(ImxHalftoneTextureColor)* halftoneTextureColor;
+    __typeof__(ImxJBIGEncoderDeinit)* jbigEncoderDeinit;
+    __typeof__(ImxJBIGEncoderInit)* jbigEncoderInit;
+    __typeof__(ImxJBIGImageBandAdd)* jbigImageBandAdd;
+    __typeof__(ImxJBIGImageBegin)* jbigImageBegin;
+    __typeof__(ImxJBIGImageEnd)* jbigImageEnd;
+    __typeof__(ImxJBIGImageFlush)* jbigImageFlush;
+    __typeof__(ImxJobDataWrite)* jobDataWrite;
+    __typeof__(ImxLogEvent)* logEvent;
+    __typeof__(ImxTextureAlloc)* textureAlloc;
+    __typeof__(ImxTextureFree)* textureFree;
+    ImxCmmTransform* (*cmmTransformCreate)(const ImxSource* profile);
+    void (*cmmTransformDestroy)(ImxCmmTransform* transform);
+    int32_t (*cmmTransformApplyImage)(ImxCmmTransform* transform, const IMO_BITMAP* source,
+                                      IMO_BITMAP* destination, uint32_t band);
+} ImxCallbackTable;
+IMO_ASSERT_SIZE(ImxCallbackTable, 328);
+IMO_ASSERT_AT(ImxCallbackTable, jobDataWrite, 8 + 33 * 8);
+
+/* ---- What a module exports ------------------------------------------------------------------ */
+
+/* Called once before a job. `text` is the printer's name or what the configuration gives in its
+ * place; `host` is for the functions above; `functions` is all null at the call; `module` is what
+ * every function gets back. */
+typedef int32_t (*ImoInitializeExFunction)(const char* text, const ImxCallbackTable* callbacks,
+                                           void* host, ImoFunctionTable* functions, void** module);
+/* For modules that need no callbacks; used when there is no ImoInitializeEx, or when that answers
+ * IMO_ERR_UNSUPPORTED. */
+typedef int32_t (*ImoInitializeFunction)(const char* text, void* host, ImoFunctionTable* functions,
+                                         void** module);
+/* Required. Called once after the job, if the initialization succeeded. */
+typedef int32_t (*ImoDeinitializeFunction)(void* module);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
