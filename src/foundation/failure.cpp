@@ -1,0 +1,122 @@
+#include "foundation/failure.h"
+
+#include <atomic>
+#include <cstring>
+
+#include "foundation/text.h"
+
+// The text of an exception and of its copies, in one block.
+struct cmnException::Shared {
+    std::atomic<uint32_t> holders;
+    uint32_t messageAt;
+    char text[1];
+};
+
+void cmnException::build(std::string_view format, cmnFormatArgs args) noexcept {
+    ptrdiff_t length = cmnFormatV(static_cast<char*>(nullptr), 0, format, args);
+    const cmnFormatArg unformatted(format);
+    if (length < 0) {
+        // The bare format still says more than nothing.
+        format = "%s";
+        args = {&unformatted, 1};
+        length = cmnFormatV(static_cast<char*>(nullptr), 0, format, args);
+    }
+    const size_t prefix = std::strlen(location_) + 2;
+    void* block = ImxMemAlloc(sizeof(Shared) + prefix + length);
+    if (!block)
+        return;
+    shared_ = new (block) Shared{{1}, static_cast<uint32_t>(prefix), {}};
+    std::memcpy(shared_->text, location_, prefix - 2);
+    std::memcpy(shared_->text + prefix - 2, ": ", 2);
+    cmnFormatV(shared_->text + prefix, length + 1, format, args);
+}
+
+cmnException::cmnException(const cmnException& other) noexcept
+    : std::exception(other), location_(other.location_), shared_(other.shared_) {
+    if (shared_)
+        shared_->holders.fetch_add(1, std::memory_order_relaxed);
+}
+
+cmnException& cmnException::operator=(const cmnException& other) noexcept {
+    cmnException copy(other);
+    std::swap(location_, copy.location_);
+    std::swap(shared_, copy.shared_);
+    return *this;
+}
+
+cmnException::~cmnException() {
+    if (shared_ && shared_->holders.fetch_sub(1, std::memory_order_acq_rel) == 1)
+        ImxMemFree(shared_);
+}
+
+const char* cmnException::what() const noexcept {
+    return shared_ ? shared_->text : location_;
+}
+
+const char* cmnException::message() const noexcept {
+    return shared_ ? shared_->text + shared_->messageAt : "";
+}
+
+namespace {
+thread_local cmnErrorLog* activeLog = nullptr;
+}
+
+cmnErrorLog::cmnErrorLog(uint32_t capacity, ImxLog* trace) noexcept
+    : capacity_(capacity), trace_(trace) {}
+
+cmnErrorLog::~cmnErrorLog() {
+    while (count_)
+        events_[--count_].~Event();
+    if (activeLog == this)
+        activeLog = nullptr;
+}
+
+cmnErrorLog* cmnErrorLog::active() noexcept {
+    return activeLog;
+}
+void cmnErrorLog::activate() noexcept {
+    activeLog = this;
+}
+void cmnErrorLog::setActive(cmnErrorLog* log) noexcept {
+    activeLog = log;
+}
+
+void cmnErrorLog::setListener(Listener listener, void* context) noexcept {
+    listener_ = listener;
+    context_ = context;
+}
+
+void cmnErrorLog::addActiveV(uint32_t category, uint32_t code, uint32_t action,
+                             const char* location, std::string_view format, cmnFormatArgs args) {
+    if (!activeLog)
+        throw cmnException("cmnErrorLog::Add", "No active log to add event to");
+    activeLog->addEventV(category, code, action, location, format, args);
+}
+
+void cmnErrorLog::addEventV(uint32_t category, uint32_t code, uint32_t action, const char* location,
+                            std::string_view format, cmnFormatArgs args) {
+    char text[2048];
+    const ptrdiff_t length = cmnFormatV(text, sizeof text, format, args);
+    if (length < 0 || static_cast<size_t>(length) >= sizeof text)
+        std::strcpy(text, "Generic Exception (Invalid Error Format)");
+    keep(category, code, location, text);
+    if (action == cmnRecordAndThrow)
+        throw cmnException(location, "%s", text);
+}
+
+void cmnErrorLog::keep(uint32_t category, uint32_t code, const char* location,
+                       const char* text) noexcept {
+    if (count_ >= capacity_)
+        return;
+    if (!events_)
+        events_.reset(cmnAllocArray<Event>(capacity_));
+    if (!events_)
+        return;
+    cmnBlock<char[]> copy(cmnStrDup(text));
+    if (!copy)
+        return;
+    new (&events_[count_]) Event{location, category, code, std::move(copy)};
+    const Event& event = events_[count_++];
+    if (listener_)
+        listener_(context_, category, code, event.text.get());
+}
