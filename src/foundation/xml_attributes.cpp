@@ -75,15 +75,15 @@ bool parseAll(const xmlAttributeRow* rows, uint32_t count, const xmlReader& read
         while (i < count && !attribute.is(rows[i].namespaceId, rows[i].name))
             ++i;
         if (i == count) {
-            record("%ls[%u]: Unexpected attribute; nm: %ls, ns: %ls", reader, attribute.text,
-                   attribute.nsUri());
+            record("%ls[%u]: Unexpected attribute; nm: %ls, ns: %ls", reader,
+                   xmlExcerpt(attribute.text), xmlExcerpt(attribute.nsUri()));
             return false;
         }
         if (rows[i].flags & xmlIgnored)
             continue;
         const uint32_t bit = 1u << i;
         if (seen & bit) {
-            record("%ls[%u]: Duplicate attribute; nm: %ls", reader, attribute.text);
+            record("%ls[%u]: Duplicate attribute; nm: %ls", reader, xmlExcerpt(attribute.text));
             return false;
         }
         try {
@@ -92,7 +92,7 @@ bool parseAll(const xmlAttributeRow* rows, uint32_t count, const xmlReader& read
         } catch (const cmnException&) {  // has recorded its own event
             return false;
         } catch (const std::exception&) {
-            record("%ls[%u]: Attribute parse failed; nm: %ls", reader, attribute.text);
+            record("%ls[%u]: Attribute parse failed; nm: %ls", reader, xmlExcerpt(attribute.text));
             return false;
         }
         seen |= bit;

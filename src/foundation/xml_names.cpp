@@ -229,7 +229,7 @@ bool xmlNamespaceHash::resolve(std::u16string_view prefix, std::u16string_view l
         return guarded("xmlNamespaceHash::resolve", [&] {
             cmnErrorLog::Add(category, code, cmnRecord, "xmlNamespaceHash::resolve",
                              "Failed to locate namespace in scope matching prefix; pfx: %ls",
-                             prefix);
+                             xmlExcerpt(prefix));
             return false;
         });
     }

@@ -97,6 +97,11 @@ struct xmlName_t {
     }
 };
 
+// A text from a document, short enough for a message.
+inline std::u16string_view xmlExcerpt(std::u16string_view text) noexcept {
+    return text.substr(0, 200);
+}
+
 // A name that keeps its own text, for those that outlive a callback. Copying may throw
 // cmnException.
 struct xmlNameCopy {

@@ -47,8 +47,7 @@ class xmlConsumer {
                                   const xmlAttributes& attributes, void* context) = 0;
     // The text between "<!--" and "-->".
     virtual uint32_t comment(std::u16string_view text, void* context);
-    // References are expanded. One run of text may come in several calls when markup or the end of
-    // a piece interrupts it.
+    // References are expanded. A text that comments interrupt comes in several calls.
     virtual uint32_t elementData(std::u16string_view text, void* context);
     // The name of the end tag, which the reader does not compare with the start tag's.
     virtual uint32_t endElement(const xmlName_t& name, void* context);
@@ -95,6 +94,9 @@ class xmlReader : public cmnHeapObject {
     // The prefixes in scope: in beginElement and endElement, with the element's own.
     const xmlNamespaceHash& namespaces() const noexcept { return namespaces_; }
 
+    // Moves the source to its next piece, after xmlParsePieceEnd; false when it cannot.
+    bool nextPiece();
+
   private:
     enum class State : uint8_t { Between, Tag, Text, Comment, Done, Failed };
     struct RawAttribute {
@@ -105,8 +107,10 @@ class xmlReader : public cmnHeapObject {
     template <class T>
     using Vector = std::vector<T, cmnAllocator<T>>;
 
-    uint32_t run(xmlConsumer& consumer, void* context);
-    uint32_t between(xmlConsumer& consumer, void* context);
+    // These answer as callbacks do, or xmlParsePieceEnd: then the next call goes on where they
+    // were.
+    uint32_t step(xmlConsumer& consumer, void* context);
+    uint32_t between();
     uint32_t tag(xmlConsumer& consumer, void* context);
     uint32_t text(xmlConsumer& consumer, void* context);
     uint32_t comment(xmlConsumer& consumer, void* context);
@@ -114,30 +118,39 @@ class xmlReader : public cmnHeapObject {
     uint32_t endTag(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context);
     uint32_t instruction(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context);
 
-    uint32_t validateProlog();
-    uint32_t skipSpace();
     uint32_t need(uint32_t units);
     uint32_t refill();
+    bool makeRoom();
+    void normalizeLineEnds(uint32_t from) noexcept;
+
     bool parseElement(char16_t* begin, char16_t* end);
-    bool parseAttribute(char16_t** at, char16_t* end);
-    bool expandRefs(char16_t* begin, char16_t** end);
-    void countLines(const char16_t* begin, const char16_t* end) noexcept;
-    const char16_t* skipSpace(const char16_t* at, const char16_t* end) noexcept;
+    bool parseAttribute(char16_t*& at, char16_t* end);
+    bool resolveNames(const RawAttribute& element);
+    bool expandRefs(char16_t* begin, char16_t*& end);
+    char16_t* skipSpace(char16_t* at, const char16_t* end) noexcept;
+
+    template <class... Args>
+    uint32_t fail(uint32_t code, const char* location, std::string_view format,
+                  const Args&... args) const;
 
     uint32_t flags_;
     State state_ = State::Between;
+    bool started_ = false;  // parse has been called
     bool rootStarted_ = false;
-    bool afterReturn_ = false;  // the last unit read was a carriage return
-    char16_t quote_ = 0;        // inside a quoted section of the tag being scanned
+    bool markupSeen_ = false;    // anything but white space was read
+    bool leadingSpace_ = false;  // white space stands before the first markup
+    bool afterReturn_ = false;   // the last unit read was a carriage return
+    bool halfUnit_ = false;      // one byte of the unit at end_ has been read
+    char16_t quote_ = 0;         // inside a quoted section of the tag being scanned
     uint32_t line_ = 1;
     cmnString name_;
     xmlNamespaceHash namespaces_;
     cmnRef<cmnTranscode> decoder_;
 
-    // Unread units are buffer_[at_] to buffer_[end_]; of the current token, scanned_ units have
-    // been looked at, so that a refill never makes the reader look twice.
+    // Unread units are buffer_[at_] to buffer_[end_]; scanned_ of them have been searched for the
+    // end of the current token, so that a refill never makes the reader look twice.
     cmnBlock<char16_t[]> buffer_;
-    uint32_t capacity_ = 0;
+    uint32_t capacity_;
     uint32_t at_ = 0;
     uint32_t end_ = 0;
     uint32_t scanned_ = 0;

@@ -58,7 +58,6 @@ class xmlWriter : public cmnHeapObject {
     bool declare(const xmlNamespace* ns);
     void closeStartTag(bool lineFeed);
     void indent(uint32_t tabs);
-    void appendName(std::u16string_view name, const xmlNamespace* ns);
     bool writeText();
 
     bool formatted_;
@@ -68,6 +67,7 @@ class xmlWriter : public cmnHeapObject {
     xmlNamespaceHash map_;
     const xmlNamespace* default_ = nullptr;
     cmnString text_;  // what the current operation writes
+    cmnString declarations_;
 };
 
 // Appends text with & < > " ' replaced by references.
