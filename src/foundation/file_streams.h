@@ -1,9 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string_view>
-#include <vector>
 
 #include "foundation/stream.h"
 #include "foundation/text.h"
@@ -63,8 +61,32 @@ class cmnFileTempStream : public cmnFileStream {
     ~cmnFileTempStream() override;
 };
 
+// Base of the streams whose whole content lies in one block.
+class cmnStreamBlock : public cmnStream {
+  public:
+    bool getSize(uint64_t* size) override;
+    bool peek(void* buffer, uint32_t n, uint32_t* got) override;
+    bool read(void* buffer, uint32_t n, uint32_t* got) override;
+    // Positions outside the content are refused.
+    int64_t seek(int64_t offset, uint32_t origin) override;
+
+    const uint8_t* data() const noexcept { return data_; }  // null while there is nothing
+    uint64_t size() const noexcept { return size_; }
+    std::string_view text() const noexcept {
+        return {reinterpret_cast<const char*>(data_), static_cast<size_t>(size_)};
+    }
+
+  protected:
+    explicit cmnStreamBlock(uint32_t access) noexcept : cmnStream(access) {}
+    // Called before the block is used; false when there is none to be had.
+    virtual bool load() { return true; }
+
+    uint8_t* data_ = nullptr;
+    uint64_t size_ = 0;
+};
+
 // Memory to read from.
-class cmnStreamMem : public cmnStream {
+class cmnStreamMem : public cmnStreamBlock {
   public:
     // Reads the source to its end into a block of its own; throws when that fails.
     explicit cmnStreamMem(cmnStream* source);
@@ -74,71 +96,45 @@ class cmnStreamMem : public cmnStream {
         : cmnStreamMem(text.data(), text.size()) {}
     ~cmnStreamMem() override;
 
-    const uint8_t* data() const noexcept { return data_; }
-    uint64_t size() const noexcept { return size_; }
-
-    bool getSize(uint64_t* size) override;
-    bool peek(void* buffer, uint32_t n, uint32_t* got) override;
-    bool read(void* buffer, uint32_t n, uint32_t* got) override;
-    int64_t seek(int64_t offset, uint32_t origin) override;
+    // Overwrites, where the access mode allows it; the block never grows.
     bool write(const void* buffer, uint32_t n, uint32_t* put) override;
 
-  protected:
+  private:
     bool readWhole(cmnStream* source);
-
-    uint8_t* data_ = nullptr;
-    uint64_t size_ = 0;
 };
 
-// Memory that grows as it is written; readable at any time. Failed growth, and growth beyond
-// `limit`, fails the stream. A gap left by a seek is not possible: positions end at the size.
-class cmnStreamMemGrow : public cmnStream {
+// Memory that grows as it is written; readable at any time. Growth that fails or would pass `limit`
+// bytes fails the stream.
+class cmnStreamMemGrow : public cmnStreamBlock {
   public:
     explicit cmnStreamMemGrow(uint64_t limit = INT32_MAX) noexcept;
     ~cmnStreamMemGrow() override;
 
-    const uint8_t* data() const noexcept { return data_; }  // null while empty
-    uint64_t size() const noexcept { return size_; }
-    std::string_view text() const noexcept {
-        return {reinterpret_cast<const char*>(data_), static_cast<size_t>(size_)};
-    }
-    // Hands the block to the caller and is empty afterwards.
+    // Hands the block to the caller; the stream is empty afterwards.
     cmnBlock<uint8_t[]> take() noexcept;
-
-    bool getSize(uint64_t* size) override;
-    bool peek(void* buffer, uint32_t n, uint32_t* got) override;
-    bool read(void* buffer, uint32_t n, uint32_t* got) override;
-    int64_t seek(int64_t offset, uint32_t origin) override;
     bool write(const void* buffer, uint32_t n, uint32_t* put) override;
 
   private:
-    uint8_t* data_ = nullptr;
-    uint64_t size_ = 0;
     uint64_t capacity_ = 0;
     uint64_t limit_;
 };
 
 // A file built into the module, found at the first read, peek or seek.
-class cmnStreamResource : public cmnStream {
+class cmnStreamResource : public cmnStreamBlock {
   public:
     // The directory is kept with the stream; the lookup uses the module only.
     cmnStreamResource(std::u16string_view directory, std::u16string_view name,
                       std::u16string_view type);
 
     std::u16string_view directory() const noexcept { return directory_; }
-    bool getSize(uint64_t* size) override;  // 0 before the first read
-    bool peek(void* buffer, uint32_t n, uint32_t* got) override;
-    bool read(void* buffer, uint32_t n, uint32_t* got) override;
-    int64_t seek(int64_t offset, uint32_t origin) override;
     bool write(const void* buffer, uint32_t n, uint32_t* put) override;
 
   private:
-    bool load();
+    bool load() override;
 
     cmnString directory_;
     cmnString name_;
     cmnString type_;
-    std::span<const uint8_t> data_;
 };
 
 // Collects what is written and hands it to its target only when it closes, whole; its destructor

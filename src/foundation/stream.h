@@ -74,6 +74,7 @@ class cmnStream : public cmnHeapObject {
 
     uint32_t addRef() noexcept { return ++references_; }
     uint32_t release() noexcept;
+    uint32_t references() const noexcept { return references_; }
 
     int64_t tellOwn() const noexcept { return static_cast<int64_t>(position_); }
     uint32_t error() const noexcept { return error_; }
@@ -136,7 +137,9 @@ class cmnStreamBuffered : public cmnStreamLinked {
     int64_t seek(int64_t offset, uint32_t origin) override;
     bool getSize(uint64_t* size) override;
     bool flush() override;
-    // Flushes, and closes the link when nobody else holds it; true only when both succeeded.
+    // Flushes, and closes the link when nobody else holds it; true only when both succeeded. Such a
+    // link is aborted first when not all bytes reached it. A subclass whose own closing does more
+    // closes in its own destructor, too.
     bool close() override;
     void setLink(cmnStream* link) override;
 

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "foundation/stream.h"
 
 // Convert at most *inBytes bytes into at most *outBytes bytes and give back in both how many were
 // consumed and produced. They stop before a sequence that is cut off by the end of the input or for
-// which there is no room. UTF-16 is little-endian; no alignment is needed.
+// which there is no room. UTF-16 is little-endian; no alignment is needed. Stray bytes of UTF-8 are
+// dropped, a lone surrogate becomes U+FFFD.
 void cmnUtf8ToUtf16(uint32_t* inBytes, const void* in, uint32_t* outBytes, void* out) noexcept;
 void cmnUtf16ToUtf8(uint32_t* inBytes, const void* in, uint32_t* outBytes, void* out) noexcept;
 
@@ -29,7 +31,7 @@ class cmnTranscode : public cmnStreamBuffered {
     virtual bool skipBom() = 0;
 
   protected:
-    bool skipMark(const uint8_t* mark, uint32_t length);
+    bool skipMark(std::string_view mark);
 };
 
 class cmnTranscodeUTF8 : public cmnTranscode {
@@ -37,10 +39,17 @@ class cmnTranscodeUTF8 : public cmnTranscode {
     using cmnTranscode::cmnTranscode;
     const char* encodingName() const override { return "utf-8"; }
     bool skipBom() override;
+    bool getSize(uint64_t* size) override;  // unsupported: the length in UTF-16 is not known
     bool peek(void* buffer, uint32_t n, uint32_t* got) override;
     bool read(void* buffer, uint32_t n, uint32_t* got) override;
+    int64_t seek(int64_t offset, uint32_t origin) override;
     // Takes all bytes but a trailing half character; false when anything else stays unwritten.
     bool write(const void* buffer, uint32_t n, uint32_t* put) override;
+
+  private:
+    uint32_t convert(uint8_t* out, uint32_t room);
+
+    char16_t pending_ = 0;  // a low surrogate for which the last read had no room
 };
 
 class cmnTranscodeUTF16 : public cmnTranscode {
