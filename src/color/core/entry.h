@@ -31,7 +31,7 @@ int32_t CmmWorldApplyColor(CmmContext& context, const CmmWorld& world, const uin
 struct CmmColorFormat {
     uint32_t channels = 0;
     uint32_t bytesPerPixel = 0;
-    std::span<const uint32_t> channelOffsets;  // bytes; none: in order
+    std::span<const uint32_t> channelOffsets = {};  // bytes; none: in order
 };
 int32_t CmmWorldApplyColorEx(CmmContext& context, const CmmWorld& world,
                              const CmmColorFormat& sourceFormat, const void* source,

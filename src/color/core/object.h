@@ -83,3 +83,4 @@ constexpr uint32_t CMM_MAX_CHANNELS = 64;
 constexpr uint32_t CMM_MAX_TABLE_INPUTS = 15;
 // The most grid nodes of a sampled table, whatever the data ask for.
 constexpr uint64_t CMM_MAX_GRID_NODES = uint64_t(1) << 24;
+constexpr uint64_t CMM_MAX_GRID_SAMPLES = uint64_t(1) << 28;

@@ -53,10 +53,10 @@ struct CmmPixelLayout {
     uint32_t channels = 0;
     uint32_t width = 0;
     uint32_t height = 0;
-    uint32_t sampleBytes = 0;                  // 0: follows from the pixel's size
-    uint32_t bytesPerPixel = 0;                // 0: channels x sampleBytes
-    uint64_t rowStride = 0;                    // bytes; raised to the width of a row
-    std::span<const uint32_t> channelOffsets;  // bytes; empty: 0, 1, 2 ... samples
+    uint32_t sampleBytes = 0;                       // 0: follows from the pixel's size
+    uint32_t bytesPerPixel = 0;                     // 0: channels x sampleBytes
+    uint64_t rowStride = 0;                         // bytes; raised to the width of a row
+    std::span<const uint32_t> channelOffsets = {};  // bytes; empty: 0, 1, 2 ... samples
     bool ownStorage = false;  // pixels of its own: zeroed, or copied from the data given
 };
 

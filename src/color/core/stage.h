@@ -60,6 +60,9 @@ class CmmObjectList final : public CmmStage {
     void append(std::span<const CmmStagePtr> elements, int32_t position = -1);
     void append(CmmStagePtr element) { append({&element, 1}); }
 
+    // What inputs() and outputs() say as long as the list is empty.
+    void setChannels(uint32_t channels);
+
     bool empty() const { return elements_.empty(); }
     std::span<const CmmStagePtr> elements() const { return elements_; }
     CmmStagePtr clone() const override;
