@@ -1,0 +1,123 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "foundation/failure.h"
+#include "foundation/ref.h"
+#include "foundation/text.h"
+#include "tree/dictionary.h"
+#include "tree/shape.h"
+
+class cfgBase;
+class opcPart;
+class xamlFactory;
+class xmlAttributes;
+class xmlNamespace;
+class xmlNamespaceTbl;
+class xmlReader;
+class xmlWriter;
+
+// Each pass over a tree carries its state in a walker. The drawing one and the one that rewrites
+// pages stand with the passes themselves.
+class xamlSt {
+  public:
+    xamlSt() = default;
+    xamlSt(const xamlSt&) = delete;
+    xamlSt& operator=(const xamlSt&) = delete;
+    virtual ~xamlSt() = default;
+};
+
+// Knows the resource dictionaries in scope, the innermost last.
+class xamlStClone : public xamlSt {
+  public:
+    void pushScope(xamlResourceDictionary& dictionary) {
+        scopes_.push_back(cmnRef<xamlResourceDictionary>::share(&dictionary));
+    }
+    void popScope() { scopes_.pop_back(); }
+    // The resource of that key in the innermost dictionary that has it, or null.
+    xamlNode* findResource(std::u16string_view key) const;
+
+  private:
+    std::vector<cmnRef<xamlResourceDictionary>> scopes_;
+};
+
+// Holds a dictionary in scope for the length of a block; null does nothing.
+class xamlScope {
+  public:
+    xamlScope(xamlStClone& walker, xamlResourceDictionary* dictionary)
+        : walker_(dictionary ? &walker : nullptr) {
+        if (dictionary)
+            walker.pushScope(*dictionary);
+    }
+    ~xamlScope() {
+        if (walker_)
+            walker_->popScope();
+    }
+    xamlScope(const xamlScope&) = delete;
+    xamlScope& operator=(const xamlScope&) = delete;
+
+  private:
+    xamlStClone* walker_;
+};
+
+// What a resource reference may lead to.
+enum class xamlResourceClass { Brush, Geometry, Matrix, Visual };
+bool xamlIsOfClass(const xamlNode& node, xamlResourceClass wanted);
+
+// For copies within a walker: a shared node is looked up again by its key, another is cloned.
+// Throws "<what>; nm: <key>" from `location` when no resource of that class is in scope.
+cmnRef<xamlNode> xamlResolveAgain(const xamlNode& node, xamlStClone& walker,
+                                  xamlResourceClass wanted, const char* location, const char* what);
+
+// Lives for the parse of one part.
+class xamlStParse : public xamlStClone {
+  public:
+    xamlStParse(opcPart& part, xmlReader& reader, xamlFactory& factory, bool pageMode)
+        : part(part), reader(reader), factory(factory), pageMode(pageMode) {}
+
+    // Records an event that begins with the part's name and the current line, and throws it.
+    // `format` begins with "%ls[%u]: ".
+    template <class... Args>
+    [[noreturn]] void fail(const char* location, const char* format, const Args&... args) const {
+        cmnErrorLog::Add(2, 1, cmnRecord, location, format, part.name(), line(), args...);
+        throw cmnException(location, format, part.name(), line(), args...);
+    }
+
+    uint32_t line() const;
+
+    opcPart& part;
+    xmlReader& reader;
+    xamlFactory& factory;
+    const bool pageMode;  // a page is parsed, not a dictionary part
+    xamlShape shape;      // scratch for path data, kept to be reused
+};
+
+// Lives for one serialisation.
+class xamlStWrite : public xamlSt {
+  public:
+    xamlStWrite(xmlWriter& writer, xmlNamespaceTbl& namespaces, cfgBase* configuration,
+                bool pageMode)
+        : writer(writer),
+          namespaces(namespaces),
+          configuration(configuration),
+          pageMode(pageMode) {}
+
+    // Counts one use of the part; one on its last use is listed for the next writeLastRef.
+    void countUse(opcPart* part);
+    void addPart(opcPart* part) { parts_.push_back(part); }
+    // Names the listed parts in the attribute "LastRef" and forgets them.
+    void writeLastRef(xmlAttributes& attributes);
+
+    const xmlNamespace* xps() const;
+    const xmlNamespace* key() const;  // of "Key" attributes
+
+    xmlWriter& writer;
+    xmlNamespaceTbl& namespaces;
+    cfgBase* const configuration;
+    const bool pageMode;  // a page is written, not a dictionary part; also collects parts
+
+  private:
+    std::vector<opcPart*> parts_;
+};
