@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "platform/errors.h"
 
 // A user on whose behalf files are opened and settings read. The pipeline's "UserSecurityToken" is
@@ -9,8 +11,8 @@ struct platformUser {
     uint32_t groupId;
 };
 
-// Makes the calling thread act on files as the user until revert or destruction. A null user
-// changes nothing and succeeds.
+// Makes the calling thread act on files as the user, without further groups, until destruction. A
+// null user changes nothing and succeeds.
 //
 //     platformImpersonation as(user);
 //     if (as.error() != ERROR_SUCCESS) return false;
@@ -31,4 +33,5 @@ class platformImpersonation {
     bool active_ = false;
     uint32_t previousUser_ = 0;
     uint32_t previousGroup_ = 0;
+    std::vector<uint32_t> groups_;
 };

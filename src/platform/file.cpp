@@ -1,0 +1,313 @@
+// Files by their paths, over the system's own calls.
+//
+// Temporary files live in one folder of this process, which holds a lock on it as long as it lives.
+// The first use in a process removes the folders of others whose lock is free: theirs died.
+
+#include "platform/file.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "platform/path.h"
+
+namespace {
+
+int openFlags(uint32_t mode) {
+    const bool reads = mode & IMX_FILE_READ;
+    const bool writes = mode & IMX_FILE_WRITE;
+    int flags = O_CLOEXEC | O_NOCTTY | (writes ? (reads ? O_RDWR : O_WRONLY) : O_RDONLY);
+    switch (mode & IMX_FILE_CREATION) {
+        case IMX_FILE_OPEN_EXISTING:
+            return flags;
+        case IMX_FILE_OPEN_ALWAYS:
+            return flags | O_CREAT;
+        case IMX_FILE_TRUNCATE_EXISTING:
+            return flags | O_TRUNC;
+        case IMX_FILE_CREATE_ALWAYS:
+            return flags | O_CREAT | O_TRUNC;
+        case IMX_FILE_CREATE_NEW:
+            return flags | O_CREAT | O_EXCL | O_NOFOLLOW;
+        default:
+            return -1;
+    }
+}
+
+bool isFolder(int descriptor) {
+    struct stat status;
+    return fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+}  // namespace
+
+platformFile::platformFile(platformFile&& other) noexcept
+    : descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+platformFile& platformFile::operator=(platformFile&& other) noexcept {
+    std::swap(descriptor_, other.descriptor_);
+    return *this;
+}
+
+platformFile::~platformFile() {
+    close();
+}
+
+platformError ImxFileOpen(std::u16string_view path, uint32_t mode, platformFile& file) {
+    file.close();
+    const std::string native = platformNativePath(path);
+    if (native.empty())
+        return ERROR_INVALID_NAME;
+    const int flags = openFlags(mode);
+    if (flags < 0)
+        return ERROR_INVALID_PARAMETER;
+    const mode_t rights = (mode & IMX_FILE_CREATION) == IMX_FILE_CREATE_NEW ? 0600 : 0666;
+    const int descriptor = ::open(native.c_str(), flags, rights);
+    if (descriptor < 0)
+        return platformErrorOf(errno);
+    if (isFolder(descriptor)) {
+        ::close(descriptor);
+        return ERROR_ACCESS_DENIED;
+    }
+    if (mode & IMX_FILE_TEMPORARY)
+        ::unlink(native.c_str());
+    if (mode & IMX_FILE_APPEND && ::lseek(descriptor, 0, SEEK_END) < 0) {
+        const platformError error = platformErrorOf(errno);
+        ::close(descriptor);
+        return error;
+    }
+    file.descriptor_ = descriptor;
+    return ERROR_SUCCESS;
+}
+
+platformError platformFile::read(void* data, size_t count, size_t& got) {
+    got = 0;
+    while (got < count) {
+        const ssize_t step = ::read(descriptor_, static_cast<char*>(data) + got, count - got);
+        if (step == 0)
+            break;
+        if (step > 0)
+            got += size_t(step);
+        else if (errno != EINTR)
+            return platformErrorOf(errno);
+    }
+    return ERROR_SUCCESS;
+}
+
+platformError platformFile::write(const void* data, size_t count, size_t& written) {
+    written = 0;
+    while (written < count) {
+        const ssize_t step =
+            ::write(descriptor_, static_cast<const char*>(data) + written, count - written);
+        if (step > 0)
+            written += size_t(step);
+        else if (step == 0)
+            return ERROR_DISK_FULL;
+        else if (errno != EINTR)
+            return platformErrorOf(errno);
+    }
+    return ERROR_SUCCESS;
+}
+
+platformError platformFile::seek(int64_t offset, platformSeek origin, uint64_t& position) {
+    constexpr int origins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
+    const off_t result = ::lseek(descriptor_, offset, origins[int(origin)]);
+    if (result < 0)
+        return errno == EINVAL ? ERROR_NEGATIVE_SEEK : platformErrorOf(errno);
+    position = uint64_t(result);
+    return ERROR_SUCCESS;
+}
+
+platformError platformFile::size(uint64_t& bytes) const {
+    struct stat status;
+    if (fstat(descriptor_, &status) != 0)
+        return platformErrorOf(errno);
+    bytes = uint64_t(status.st_size);
+    return ERROR_SUCCESS;
+}
+
+platformError platformFile::close() {
+    if (!isOpen())
+        return ERROR_SUCCESS;
+    return ::close(std::exchange(descriptor_, -1)) == 0 ? ERROR_SUCCESS : platformErrorOf(errno);
+}
+
+platformError platformFileMap::open(std::u16string_view path) {
+    close();
+    const std::string native = platformNativePath(path);
+    if (native.empty())
+        return ERROR_INVALID_NAME;
+    const int descriptor = ::open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY);
+    if (descriptor < 0)
+        return platformErrorOf(errno);
+    platformError error = ERROR_SUCCESS;
+    struct stat status;
+    if (fstat(descriptor, &status) != 0) {
+        error = platformErrorOf(errno);
+    } else if (!S_ISREG(status.st_mode)) {
+        error = ERROR_ACCESS_DENIED;
+    } else if (status.st_size > 0) {
+        void* view = mmap(nullptr, size_t(status.st_size), PROT_READ, MAP_PRIVATE, descriptor, 0);
+        if (view == MAP_FAILED) {
+            error = platformErrorOf(errno);
+        } else {
+            data_ = static_cast<const uint8_t*>(view);
+            size_ = size_t(status.st_size);
+        }
+    }
+    ::close(descriptor);
+    return error;
+}
+
+void platformFileMap::close() {
+    if (data_)
+        munmap(const_cast<uint8_t*>(data_), size_);
+    data_ = nullptr;
+    size_ = 0;
+}
+
+bool platformFileExists(std::u16string_view path) {
+    struct stat status;
+    const std::string native = platformNativePath(path);
+    return !native.empty() && lstat(native.c_str(), &status) == 0;
+}
+
+platformError platformFileDelete(std::u16string_view path) {
+    const std::string native = platformNativePath(path);
+    if (native.empty())
+        return ERROR_INVALID_NAME;
+    return ::unlink(native.c_str()) == 0 ? ERROR_SUCCESS : platformErrorOf(errno);
+}
+
+namespace {
+
+struct CloseFolder {
+    void operator()(DIR* folder) const { closedir(folder); }
+};
+using Folder = std::unique_ptr<DIR, CloseFolder>;
+
+// Calls visit(name) for everything in the folder but "." and "..".
+template <class Visit>
+void forEachName(DIR* folder, Visit visit) {
+    while (const dirent* entry = readdir(folder)) {
+        const std::string_view name = entry->d_name;
+        if (name != "." && name != "..")
+            visit(entry->d_name);
+    }
+}
+
+constexpr char kFolderPrefix[] = "lumidrax-";
+
+void removeFolder(const std::string& path) {
+    if (const Folder folder{opendir(path.c_str())})
+        forEachName(folder.get(),
+                    [&](const char* name) { unlinkat(dirfd(folder.get()), name, 0); });
+    rmdir(path.c_str());
+}
+
+// A folder's descriptor that holds its lock, -1 when it can't be had.
+int lockFolder(const std::string& path) {
+    const int descriptor = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0)
+        return -1;
+    struct stat status;
+    const bool isOurs = fstat(descriptor, &status) == 0 && status.st_uid == geteuid();
+    if (isOurs && flock(descriptor, LOCK_EX | LOCK_NB) == 0) {
+        // Whoever held the lock before may have removed the folder.
+        struct stat named;
+        if (lstat(path.c_str(), &named) == 0 && named.st_ino == status.st_ino)
+            return descriptor;
+    }
+    ::close(descriptor);
+    return -1;
+}
+
+void removeAbandonedFolders(const std::string& parent) {
+    const Folder folder{opendir(parent.c_str())};
+    if (!folder)
+        return;
+    forEachName(folder.get(), [&](std::string_view name) {
+        if (!name.starts_with(kFolderPrefix))
+            return;
+        const std::string path = parent + "/" + std::string(name);
+        const int lock = lockFolder(path);
+        if (lock < 0)
+            return;
+        removeFolder(path);
+        ::close(lock);
+    });
+}
+
+class TemporaryFolder {
+  public:
+    ~TemporaryFolder() {
+        if (!path_.empty() && owner_ == getpid())
+            removeFolder(path_);
+    }
+
+    const std::string& path() {
+        const std::lock_guard guard(mutex_);
+        if (path_.empty() || owner_ != getpid())
+            make();
+        return path_;
+    }
+
+  private:
+    void make() {
+        path_.clear();
+        const char* variable = getenv("TMPDIR");
+        const std::string parent = variable && *variable ? variable : "/tmp";
+        removeAbandonedFolders(parent);
+        for (int attempt = 0; attempt < 100; ++attempt) {
+            std::string path = parent + "/" + kFolderPrefix + "XXXXXX";
+            if (!mkdtemp(path.data()))
+                return;
+            // The descriptor stays open, and the lock held, until the process ends.
+            if (lockFolder(path) >= 0) {
+                path_ = path;
+                owner_ = getpid();
+                return;
+            }
+        }
+    }
+
+    std::mutex mutex_;
+    std::string path_;
+    pid_t owner_ = 0;
+};
+
+TemporaryFolder temporaryFolder;
+
+}  // namespace
+
+platformError platformFolderFiles(std::u16string_view path, std::vector<std::u16string>& names) {
+    names.clear();
+    const std::string native = platformNativePath(path);
+    const Folder folder{opendir(native.c_str())};
+    if (!folder)
+        return errno == ENOENT ? ERROR_PATH_NOT_FOUND : platformErrorOf(errno);
+    forEachName(folder.get(), [&](const char* name) {
+        struct stat status;
+        if (fstatat(dirfd(folder.get()), name, &status, 0) == 0 && S_ISREG(status.st_mode))
+            names.push_back(platformWide(name));
+    });
+    std::sort(names.begin(), names.end());
+    return ERROR_SUCCESS;
+}
+
+platformError platformTemporaryFolder(std::u16string& folder) {
+    const std::string& path = temporaryFolder.path();
+    if (path.empty())
+        return ERROR_PATH_NOT_FOUND;
+    folder = platformWide(path) + u'/';
+    return ERROR_SUCCESS;
+}

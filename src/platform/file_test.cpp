@@ -1,0 +1,160 @@
+#include "platform/file.h"
+
+#include <doctest/doctest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+
+#include "platform/path.h"
+
+namespace {
+
+std::u16string temporary(std::u16string_view name) {
+    std::u16string path;
+    REQUIRE(platformTemporaryFolder(path) == ERROR_SUCCESS);
+    return path + std::u16string(name);
+}
+
+void writeFile(std::u16string_view path, std::string_view text) {
+    std::ofstream(platformNativePath(path)) << text;
+}
+
+std::string readFile(std::u16string_view path) {
+    std::ifstream file(platformNativePath(path));
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace
+
+TEST_CASE("Each way of opening treats present and absent files as it says") {
+    constexpr uint32_t both = IMX_FILE_READ | IMX_FILE_WRITE;
+    const struct {
+        uint32_t mode;
+        platformError whenAbsent, whenPresent;
+        const char* left;  // of a file that held "old"
+    } cases[] = {
+        {both | IMX_FILE_OPEN_EXISTING, ERROR_FILE_NOT_FOUND, ERROR_SUCCESS, "old"},
+        {both | IMX_FILE_OPEN_ALWAYS, ERROR_SUCCESS, ERROR_SUCCESS, "old"},
+        {both | IMX_FILE_TRUNCATE_EXISTING, ERROR_FILE_NOT_FOUND, ERROR_SUCCESS, ""},
+        {both | IMX_FILE_CREATE_ALWAYS, ERROR_SUCCESS, ERROR_SUCCESS, ""},
+        {both | IMX_FILE_CREATE_NEW, ERROR_SUCCESS, ERROR_FILE_EXISTS, "old"},
+    };
+    const std::u16string path = temporary(u"opening");
+    for (const auto& c : cases) {
+        CAPTURE(c.mode);
+        platformFile file;
+        platformFileDelete(path);
+        CHECK(ImxFileOpen(path, c.mode, file) == c.whenAbsent);
+        writeFile(path, "old");
+        CHECK(ImxFileOpen(path, c.mode, file) == c.whenPresent);
+        CHECK(file.isOpen() == (c.whenPresent == ERROR_SUCCESS));
+        CHECK(readFile(path) == c.left);
+    }
+    platformFileDelete(path);
+}
+
+TEST_CASE("A new file is its user's alone and follows no link") {
+    const std::u16string path = temporary(u"private");
+    const std::u16string target = temporary(u"target");
+    platformFile file;
+    REQUIRE(ImxFileOpen(path, IMX_FILE_WRITE | IMX_FILE_CREATE_NEW, file) == ERROR_SUCCESS);
+    struct stat status;
+    REQUIRE(stat(platformNativePath(path).c_str(), &status) == 0);
+    CHECK((status.st_mode & 0777) == 0600);
+
+    platformFileDelete(path);
+    REQUIRE(symlink(platformNativePath(target).c_str(), platformNativePath(path).c_str()) == 0);
+    CHECK(ImxFileOpen(path, IMX_FILE_WRITE | IMX_FILE_CREATE_NEW, file) == ERROR_FILE_EXISTS);
+    CHECK(platformFileExists(path));
+    CHECK_FALSE(platformFileExists(target));
+    platformFileDelete(path);
+}
+
+TEST_CASE("Reads, writes and positions") {
+    const std::u16string path = temporary(u"content");
+    writeFile(path, "0123");
+    platformFile file;
+    REQUIRE(ImxFileOpen(path, IMX_FILE_READ | IMX_FILE_WRITE | IMX_FILE_APPEND, file) ==
+            ERROR_SUCCESS);
+    size_t count = 0;
+    uint64_t place = 0;
+    CHECK(file.write("456", 3, count) == ERROR_SUCCESS);
+    CHECK(count == 3);
+    CHECK(file.size(place) == ERROR_SUCCESS);
+    CHECK(place == 7);
+    CHECK(file.seek(-5, platformSeek::current, place) == ERROR_SUCCESS);
+    CHECK(place == 2);
+    char text[10] = {};
+    CHECK(file.read(text, sizeof text, count) == ERROR_SUCCESS);
+    CHECK(std::string(text, count) == "23456");
+    CHECK(file.seek(-1, platformSeek::begin, place) == ERROR_NEGATIVE_SEEK);
+
+    platformFileMap map;
+    REQUIRE(map.open(path) == ERROR_SUCCESS);
+    CHECK(map.size() == 7);
+    CHECK(memcmp(map.data(), "0123456", 7) == 0);
+    CHECK(file.close() == ERROR_SUCCESS);
+    platformFileDelete(path);
+    CHECK(map.open(path) == ERROR_FILE_NOT_FOUND);
+    CHECK(map.size() == 0);
+}
+
+TEST_CASE("A temporary file is gone with its handle, folders are no files") {
+    const std::u16string path = temporary(u"passing");
+    platformFile file;
+    REQUIRE(ImxFileOpen(path,
+                        IMX_FILE_READ | IMX_FILE_WRITE | IMX_FILE_CREATE_NEW | IMX_FILE_TEMPORARY,
+                        file) == ERROR_SUCCESS);
+    size_t count = 0;
+    CHECK(file.write("x", 1, count) == ERROR_SUCCESS);
+    file.close();
+    CHECK_FALSE(platformFileExists(path));
+    CHECK(ImxFileOpen(temporary(u""), IMX_FILE_READ, file) == ERROR_ACCESS_DENIED);
+}
+
+TEST_CASE("What a crashed process left is removed by the next one") {
+    // Children tell their folder through a pipe and end without any clean-up.
+    const auto crash = [] {
+        int ends[2];
+        REQUIRE(pipe(ends) == 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            std::u16string folder;
+            platformTemporaryFolder(folder);
+            writeFile(folder + u"rest", "rest");
+            const std::string name = platformNarrow(folder);
+            _exit(write(ends[1], name.data(), name.size()) > 0 ? 0 : 1);
+        }
+        close(ends[1]);
+        char name[4096];
+        const ssize_t size = read(ends[0], name, sizeof name);
+        close(ends[0]);
+        waitpid(child, nullptr, 0);
+        REQUIRE(size > 0);
+        return std::string(name, size_t(size));
+    };
+    const std::u16string own = temporary(u"mine");
+    writeFile(own, "mine");
+    const std::string first = crash();
+    CHECK(access((first + "rest").c_str(), F_OK) == 0);
+    const std::string second = crash();
+    CHECK(access(first.c_str(), F_OK) != 0);
+    CHECK(readFile(own) == "mine");
+    CHECK(second != first);
+}
+
+TEST_CASE("A folder's files") {
+    const std::u16string folder = temporary(u"");
+    writeFile(folder + u"b.icc", "");
+    writeFile(folder + u"a.icc", "");
+    std::vector<std::u16string> names;
+    REQUIRE(platformFolderFiles(folder, names) == ERROR_SUCCESS);
+    const auto a = std::find(names.begin(), names.end(), u"a.icc");
+    REQUIRE(a != names.end());
+    CHECK((a[1] == u"b.icc"));
+    CHECK(platformFolderFiles(folder + u"none", names) == ERROR_PATH_NOT_FOUND);
+}
