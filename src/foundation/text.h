@@ -62,8 +62,10 @@ class cmnText {
     bool appendFormatV(std::string_view format, cmnFormatArgs args);
     bool appendFormatV(std::u16string_view format, cmnFormatArgs args);
 
-    bool equals(const cmnText& other) const noexcept { return view() == other.view(); }
-    friend bool operator==(const cmnText& a, const cmnText& b) noexcept { return a.equals(b); }
+    bool equals(View other) const noexcept { return view() == other; }
+    friend bool operator==(const cmnText& a, const cmnText& b) noexcept {
+        return a.view() == b.view();
+    }
     friend bool operator==(const cmnText& a, View b) noexcept { return a.view() == b; }
     friend bool operator==(const cmnText& a, const Unit* b) noexcept { return a.view() == b; }
     friend bool operator<(const cmnText& a, const cmnText& b) noexcept {

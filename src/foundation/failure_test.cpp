@@ -1,0 +1,47 @@
+#include "foundation/failure.h"
+
+#include <doctest/doctest.h>
+
+#include <string>
+
+TEST_CASE("An exception names its location") {
+    const cmnException failure("opcZip::open", "Failed to load %ls; err: %u", u"\u00E9", 9);
+    const cmnException copy = failure;
+    CHECK(std::string(copy.what()) == "opcZip::open: Failed to load \xC3\xA9; err: 9");
+    CHECK(std::string(copy.message()) == "Failed to load \xC3\xA9; err: 9");
+    CHECK(std::string(cmnException("here", "%s").what()) == "here: %s");
+}
+
+TEST_CASE("A log keeps the first events and throws on demand") {
+    CHECK_THROWS_WITH(cmnErrorLog::Add(1, 1, cmnRecord, "here", "text"),
+                      "cmnErrorLog::Add: No active log to add event to");
+    cmnErrorLog log(3);
+    log.activate();
+    std::string heard;
+    log.setListener(
+        [](void* heard, uint32_t category, uint32_t code, const char* text) {
+            *static_cast<std::string*>(heard) +=
+                std::to_string(category) + "." + std::to_string(code) + " " + text + "|";
+        },
+        &heard);
+
+    cmnErrorLog::Add(13, 1, cmnRecord, "one", "a %s", "b");
+    cmnErrorLog::Add(1, 2, cmnRecord, "two", "%s", std::string(2048, 'x'));
+    CHECK_THROWS_WITH(cmnErrorLog::Add(5, 4, cmnRecordAndThrow, "three", "100%% %d", 1),
+                      "three: 100% 1");
+    CHECK_THROWS_WITH(cmnErrorLog::Add(5, 4, cmnRecordAndThrow, "four", "late"), "four: late");
+    REQUIRE(log.count() == 3);
+    CHECK(heard == "13.1 a b|1.2 Generic Exception (Invalid Error Format)|5.4 100% 1|");
+    CHECK(std::string(log[2].location) == "three");
+
+    {
+        cmnErrorLog other;
+        other.addEvent(1, 1, cmnRecord, "x", "y");
+    }
+    CHECK(cmnErrorLog::active() == &log);
+    {
+        cmnErrorLog other;
+        other.activate();
+    }
+    CHECK(cmnErrorLog::active() == nullptr);
+}
