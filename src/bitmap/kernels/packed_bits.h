@@ -1,0 +1,195 @@
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+// Rows of packed pixels and of 1-bit masks as strings of bits: bit 0 is the most significant bit
+// of the first byte. All positions and counts below are in bits.
+
+static_assert(std::endian::native == std::endian::little);
+
+template <class Word>
+Word loadBig(const uint8_t* at) {
+    Word word;
+    std::memcpy(&word, at, sizeof word);
+    return sizeof word == 8 ? __builtin_bswap64(word) : __builtin_bswap32(word);
+}
+
+template <class Word>
+void storeBig(uint8_t* at, Word word) {
+    word = sizeof word == 8 ? __builtin_bswap64(word) : __builtin_bswap32(word);
+    std::memcpy(at, &word, sizeof word);
+}
+
+// A row that is read in words at any position. No byte without a bit of the row is touched; bits
+// outside the row read as 0.
+class BitRow {
+  public:
+    BitRow(const void* data, int64_t bits)
+        : data_(static_cast<const uint8_t*>(data)), bits_(bits) {}
+
+    uint64_t read64(int64_t first) const {
+        const int64_t byte = first >> 3;
+        const int shift = static_cast<int>(first & 7);
+        if (first >= 0 && first + 72 <= bits_) {
+            const uint64_t word = loadBig<uint64_t>(data_ + byte) << shift;
+            return shift ? word | data_[byte + 8] >> (8 - shift) : word;
+        }
+        return readEdge(first);
+    }
+
+    uint32_t read32(int64_t first) const {
+        if (first >= 0 && first + 64 <= bits_) {
+            return static_cast<uint32_t>(loadBig<uint64_t>(data_ + (first >> 3)) << (first & 7) >>
+                                         32);
+        }
+        return static_cast<uint32_t>(readEdge(first) >> 32);
+    }
+
+  private:
+    uint64_t readEdge(int64_t first) const {
+        uint64_t word = 0;
+        const int64_t from = std::max<int64_t>(first, 0);
+        const int64_t end = std::min(first + 64, bits_);
+        if (from >= end)
+            return 0;
+        for (int64_t byte = from >> 3; byte <= (end - 1) >> 3; ++byte) {
+            const int64_t place = 56 - (byte * 8 - first);  // of the byte's lowest bit, in 64
+            const uint64_t value = data_[byte];
+            word |= place >= 0 ? value << place : value >> -place;
+        }
+        const int64_t unused = first + 64 - end;
+        return word & ~uint64_t{0} >> (from - first) & ~uint64_t{0} << unused;
+    }
+
+    const uint8_t* data_;
+    int64_t bits_;
+};
+
+// Sets or clears the bits from `first` up to, not including, `end`.
+inline void fillBits(uint8_t* row, int64_t first, int64_t end, bool ones) {
+    if (first >= end)
+        return;
+    uint8_t* head = row + (first >> 3);
+    uint8_t* tail = row + (end >> 3);
+    const auto fill = [ones](uint8_t* at, int mask) {
+        *at = static_cast<uint8_t>(ones ? *at | mask : *at & ~mask);
+    };
+    const int headMask = 0xFF >> (first & 7);
+    const int tailMask = ~(0xFF >> (end & 7));
+    if (head == tail) {
+        fill(head, headMask & tailMask);
+        return;
+    }
+    fill(head, headMask);
+    std::memset(head + 1, ones ? 0xFF : 0, static_cast<size_t>(tail - head - 1));
+    if (end & 7)
+        fill(tail, tailMask & 0xFF);
+}
+
+// Combines `count` bits of two rows that begin at the same place, `phase` < 8, of their first
+// bytes. `combine(dest, source)` works on words of any width, bit by bit.
+template <class Combine>
+void combineBits(uint8_t* dest, const uint8_t* source, int phase, int64_t count, Combine combine) {
+    if (count <= 0)
+        return;
+    const auto merge = [&](int64_t at, int mask) {
+        const int mixed = combine(dest[at], source[at]);
+        dest[at] = static_cast<uint8_t>((dest[at] & ~mask) | (mixed & mask));
+    };
+    const int64_t end = phase + count;
+    const int64_t last = end >> 3;
+    const int headMask = 0xFF >> phase;
+    const int tailMask = 0xFF & ~(0xFF >> (end & 7));
+    if (last == 0) {
+        merge(0, headMask & tailMask);
+        return;
+    }
+    int64_t at = 0;
+    if (phase)
+        merge(at++, headMask);
+    for (; at + 8 <= last; at += 8) {
+        uint64_t mine, other;
+        std::memcpy(&mine, dest + at, 8);
+        std::memcpy(&other, source + at, 8);
+        mine = combine(mine, other);
+        std::memcpy(dest + at, &mine, 8);
+    }
+    for (; at < last; ++at)
+        merge(at, 0xFF);
+    if (end & 7)
+        merge(last, tailMask);
+}
+
+// Copies bits between rows at any two positions; the other bits of `dest` stay.
+inline void copyBits(uint8_t* dest, int64_t to, const uint8_t* source, int64_t from,
+                     int64_t count) {
+    if (count <= 0)
+        return;
+    const int phase = static_cast<int>(to & 7);
+    dest += to >> 3;
+    source += from >> 3;
+    from &= 7;
+    const auto merge = [](uint8_t* at, uint64_t value, int mask) {
+        *at = static_cast<uint8_t>((*at & ~mask) | (static_cast<int>(value) & mask));
+    };
+    const BitRow row(source, from + count);
+    const int64_t end = phase + count;
+    const int headMask = 0xFF >> phase;
+    const int tailMask = 0xFF & ~(0xFF >> (end & 7));
+    int64_t position = from - phase;  // of the source bit that lands on the top of `dest`
+    if (end < 8) {
+        merge(dest, row.read64(position) >> 56, headMask & tailMask);
+        return;
+    }
+    int64_t left = end >> 3;
+    if (phase) {
+        merge(dest, row.read64(position) >> 56, headMask);
+        ++dest, --left, position += 8;
+    }
+    if ((position & 7) == 0) {
+        std::memcpy(dest, source + (position >> 3), static_cast<size_t>(left));
+        dest += left, position += 8 * left;
+    } else {
+        for (; left >= 8; left -= 8, dest += 8, position += 64) {
+            storeBig(dest, row.read64(position));
+        }
+        for (; left > 0; --left, ++dest, position += 8) {
+            *dest = static_cast<uint8_t>(row.read64(position) >> 56);
+        }
+    }
+    if (end & 7)
+        merge(dest, row.read64(position) >> 56, tailMask);
+}
+
+// Calls paint(begin, end) for every run of set bits among the `count` mask bits that begin at
+// `offset`; positions count from there.
+template <class Paint>
+void forEachRun(const void* mask, int64_t offset, int64_t count, Paint paint) {
+    const BitRow row(mask, offset + count);
+    int64_t start = -1;  // of the run that is open
+    for (int64_t base = 0; base < count; base += 64) {
+        const uint64_t bits = row.read64(offset + base);
+        if (bits == (start < 0 ? 0 : ~uint64_t{0}))
+            continue;
+        for (int at = 0; at < 64;) {
+            const uint64_t rest = bits << at;
+            if (start < 0) {
+                if (!rest)
+                    break;
+                at += std::countl_zero(rest);
+                start = base + at;
+            } else {
+                at += std::countl_one(rest);
+                if (at >= 64)
+                    break;
+                paint(start, base + at);
+                start = -1;
+            }
+        }
+    }
+    if (start >= 0)
+        paint(start, count);
+}

@@ -1,0 +1,216 @@
+#include "bitmap/kernels/samples_opacity.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "bitmap/kernels/arithmetic.h"
+#include "bitmap/kernels/packed_bits.h"
+
+// The arithmetic of one sample stands in a format; the kernels walk planes with it.
+
+namespace {
+
+struct Format8 {
+    using Sample = uint8_t;
+    static constexpr Sample kZero = 0;
+    static Sample multiply(uint32_t value, uint32_t factor) {
+        return static_cast<Sample>(div255(value * factor));
+    }
+    static Sample divide(uint32_t value, uint32_t alpha) {
+        return static_cast<Sample>(value * 255 / alpha);
+    }
+};
+
+struct Format16 {
+    using Sample = uint16_t;
+    static constexpr Sample kZero = 0;
+    static Sample multiply(uint32_t value, uint32_t factor) {
+        return static_cast<Sample>(div65535(value * factor));
+    }
+    static Sample divide(uint32_t value, uint32_t alpha) {
+        return static_cast<Sample>(value * 65535 / alpha);
+    }
+};
+
+struct FormatSc16 {
+    using Sample = uint16_t;
+    static constexpr Sample kZero = kSc16Zero;
+    // The rounded product with shifts that keep the sign.
+    static Sample multiply(int64_t value, int64_t factor) {
+        const int64_t product = (value - kZero) * factor;
+        return static_cast<Sample>(kZero + ((product + 32768 + (product >> 16)) >> 16));
+    }
+    static Sample divide(int64_t value, int64_t alpha) {
+        return static_cast<Sample>(kZero + (value - kZero) * 65535 / alpha);
+    }
+};
+
+template <class Sample>
+Sample* rowOf(void* plane, int64_t stride, uint32_t y) {
+    return reinterpret_cast<Sample*>(static_cast<uint8_t*>(plane) + y * stride);
+}
+
+template <class Sample>
+const Sample* rowOf(const void* plane, int64_t stride, uint32_t y) {
+    return reinterpret_cast<const Sample*>(static_cast<const uint8_t*>(plane) + y * stride);
+}
+
+template <class Format>
+void scale(uint32_t width, uint32_t height, void* colour, int64_t colourStride, float opacity,
+           uint32_t channels) {
+    using Sample = typename Format::Sample;
+    if (!(opacity < 1.0f) && !(opacity > 1.0f))
+        return;
+    const auto factor =
+        static_cast<uint32_t>(static_cast<int64_t>(opacity * static_cast<Sample>(~0)));
+    for (uint32_t y = 0; y < height; ++y) {
+        Sample* row = rowOf<Sample>(colour, colourStride, y);
+        for (uint64_t i = 0; i < uint64_t{width} * channels; ++i) {
+            row[i] = Format::multiply(row[i], factor);
+        }
+    }
+}
+
+template <class Format>
+inline __attribute__((always_inline)) void multiplyRows(uint32_t width, uint32_t height,
+                                                        void* colour, int64_t colourStride,
+                                                        const void* alpha, int64_t alphaStride,
+                                                        uint32_t channels) {
+    using Sample = typename Format::Sample;
+    for (uint32_t y = 0; y < height; ++y) {
+        Sample* pixel = rowOf<Sample>(colour, colourStride, y);
+        const Sample* alphas = rowOf<Sample>(alpha, alphaStride, y);
+        for (uint32_t x = 0; x < width; ++x, pixel += channels) {
+            const Sample factor = alphas[x];
+            for (uint32_t i = 0; i < channels; ++i)
+                pixel[i] = Format::multiply(pixel[i], factor);
+        }
+    }
+}
+
+template <class Format>
+void multiply(uint32_t width, uint32_t height, void* colour, int64_t colourStride,
+              const void* alpha, int64_t alphaStride, uint32_t channels) {
+    multiplyRows<Format>(width, height, colour, colourStride, alpha, alphaStride, channels);
+}
+
+template <class Format, uint32_t kChannels>
+void multiplyFixed(uint32_t width, uint32_t height, void* colour, int64_t colourStride,
+                   const void* alpha, int64_t alphaStride) {
+    multiplyRows<Format>(width, height, colour, colourStride, alpha, alphaStride, kChannels);
+}
+
+template <class Format, int kChannels>
+void dividePixel(typename Format::Sample* pixel, uint32_t alpha) {
+    for (int i = 0; i < kChannels; ++i) {
+        pixel[i] = alpha ? Format::divide(pixel[i], alpha) : Format::kZero;
+    }
+}
+
+template <class Format, int kChannels>
+void dividePlane(uint32_t width, uint32_t height, void* colour, int64_t colourStride,
+                 const void* alpha, int64_t alphaStride) {
+    using Sample = typename Format::Sample;
+    for (uint32_t y = 0; y < height; ++y) {
+        Sample* pixel = rowOf<Sample>(colour, colourStride, y);
+        const Sample* alphas = rowOf<Sample>(alpha, alphaStride, y);
+        for (uint32_t x = 0; x < width; ++x, pixel += kChannels) {
+            dividePixel<Format, kChannels>(pixel, alphas[x]);
+        }
+    }
+}
+
+template <class Format, int kChannels>
+void divideConst(uint32_t width, uint32_t height, void* colour, int64_t colourStride,
+                 uint32_t alpha) {
+    using Sample = typename Format::Sample;
+    for (uint32_t y = 0; y < height; ++y) {
+        Sample* pixel = rowOf<Sample>(colour, colourStride, y);
+        for (uint32_t x = 0; x < width; ++x, pixel += kChannels) {
+            dividePixel<Format, kChannels>(pixel, alpha);
+        }
+    }
+}
+
+constexpr uint32_t kMostChannels = 8;
+
+// Adds the covered samples of a row to the sums of their channels; returns how many pixels are.
+template <class Sample>
+uint32_t sumRow(const Sample* row, const void* mask, uint32_t width, uint32_t channels,
+                uint32_t* sums) {
+    uint32_t count = 0;
+    forEachRun(mask, 0, width, [&](int64_t begin, int64_t end) {
+        count += static_cast<uint32_t>(end - begin);
+        for (const Sample* pixel = row + begin * channels; begin < end; ++begin) {
+            for (uint32_t i = 0; i < channels; ++i)
+                sums[i] += *pixel++;
+        }
+    });
+    return count;
+}
+
+}  // namespace
+
+void pntPlaneAverageMasked8(const void* plane, int64_t planeStride, const void* mask,
+                            int64_t maskStride, uint32_t width, uint32_t height, uint32_t* results,
+                            uint32_t channels, float* coverage) {
+    uint32_t count = 0;
+    float totals[kMostChannels] = {};
+    for (uint32_t y = 0; y < height; ++y) {
+        std::fill_n(results, channels, 0);
+        count += sumRow(rowOf<uint8_t>(plane, planeStride, y), rowOf<uint8_t>(mask, maskStride, y),
+                        width, channels, results);
+        for (uint32_t i = 0; i < channels; ++i)
+            totals[i] += static_cast<float>(results[i]);
+    }
+    const float area = static_cast<float>(uint64_t{width} * height);
+    *coverage = area > 0 ? static_cast<float>(count) / area : 0.0f;
+    const float share = count ? 1.0f / static_cast<float>(count) : 0.0f;
+    for (uint32_t i = 0; i < channels; ++i)
+        results[i] = static_cast<uint32_t>(totals[i] * share);
+}
+
+void pntPlaneAverageMasked16(const void* plane, int64_t planeStride, const void* mask,
+                             int64_t maskStride, uint32_t width, uint32_t height, uint32_t* results,
+                             uint32_t channels, float* coverage) {
+    *coverage = 0.0f;
+    float totals[kMostChannels] = {};
+    const float rowShare = 1.0f / static_cast<float>(height);
+    for (uint32_t y = 0; y < height; ++y) {
+        std::fill_n(results, channels, 0);
+        const uint32_t count =
+            sumRow(rowOf<uint16_t>(plane, planeStride, y), rowOf<uint8_t>(mask, maskStride, y),
+                   width, channels, results);
+        if (!count)
+            continue;
+        const float covered = static_cast<float>(count) / static_cast<float>(width);
+        for (uint32_t i = 0; i < channels; ++i) {
+            totals[i] += static_cast<float>(results[i] / count) * covered * rowShare;
+        }
+        *coverage += covered / static_cast<float>(height);
+    }
+    for (uint32_t i = 0; i < channels; ++i)
+        results[i] = static_cast<uint32_t>(totals[i]);
+}
+
+pntOpacityScale pntOpacityScale8 = scale<Format8>;
+pntOpacityScale pntOpacityScale16 = scale<Format16>;
+pntOpacityScale pntOpacityScaleSc16 = scale<FormatSc16>;
+
+pntAlphaMultiply pntAlphaMultiply8 = multiply<Format8>;
+pntAlphaMultiply pntAlphaMultiply16 = multiply<Format16>;
+pntAlphaMultiply pntAlphaMultiplySc16 = multiply<FormatSc16>;
+pntAlphaPlane pntAlphaMultiply8x3 = multiplyFixed<Format8, 3>;
+
+pntAlphaPlane pntUnpremultiply16Plane = dividePlane<Format16, 1>;
+pntAlphaPlane pntUnpremultiply24Plane = dividePlane<Format8, 3>;
+pntAlphaPlane pntUnpremultiply32Plane = dividePlane<Format8, 4>;
+pntAlphaPlane pntUnpremultiply48Plane = dividePlane<Format16, 3>;
+pntAlphaPlane pntUnpremultiply48ScPlane = dividePlane<FormatSc16, 3>;
+pntAlphaPlane pntUnpremultiply64Plane = dividePlane<Format16, 4>;
+
+pntUnpremultiplyConst pntUnpremultiply24Const = divideConst<Format8, 3>;
+pntUnpremultiplyConst pntUnpremultiply32Const = divideConst<Format8, 4>;
+pntUnpremultiplyConst pntUnpremultiply48Const = divideConst<Format16, 3>;
+pntUnpremultiplyConst pntUnpremultiply48ScConst = divideConst<FormatSc16, 3>;
+pntUnpremultiplyConst pntUnpremultiply64Const = divideConst<Format16, 4>;
