@@ -55,11 +55,15 @@ struct CmmProfile {
 
 using CmmProfilePtr = std::shared_ptr<const CmmProfile>;
 
+// Reads the 128 bytes of a header. CMM_NOT_A_PROFILE when the signature is missing.
+CmmStatus CmmIccHeaderRead(CmmStream& stream, CmmIccHeader& header);
+
 // An empty profile: no tags, 132 bytes.
 CmmProfile CmmProfileCreate();
 
 // Reads the profile that starts at the stream's position. CMM_NOT_A_PROFILE for other data,
-// CMM_INVALID when its size and its table of tags contradict each other. Guarded.
+// CMM_INVALID when its size and its table of tags contradict each other, CMM_READ_FAILED when the
+// data end before the tags do. A profile cut off later is read as far as it goes. Guarded.
 CmmStatus CmmProfileRead(CmmProfile& profile, CmmStream& stream);
 CmmStatus CmmProfileWrite(const CmmProfile& profile, CmmStream& stream);
 

@@ -1,0 +1,150 @@
+// The pipeline of a world is evaluated once for every node of the grid. Where the input space
+// reaches only a part of the values, a stage in front spreads the grid over that part, and the
+// kernels stretch their inputs to match.
+#include "color/transform/sampling.h"
+
+#include <algorithm>
+
+#include "color/core/numbers.h"
+
+CmmStatus CmmTablePairCreate(CmmTablePair& pair, uint32_t inputs, uint32_t outputs,
+                             uint32_t quality) {
+    CMM_TRY(CmmTable8Create(pair.table8, inputs, outputs, quality));
+    return CmmTable16Create(pair.table16, inputs, outputs, quality);
+}
+
+namespace {
+
+struct Range {
+    float low[3], high[3];
+    uint32_t channels;
+};
+
+void spreadOverRange(const float* in, float* out, const void* parameters) {
+    const Range& range = *static_cast<const Range*>(parameters);
+    for (uint32_t c = 0; c < range.channels; c++)
+        out[c] = (range.high[c] - range.low[c]) * in[c] / 255.0f + range.low[c];
+}
+
+// Sets the part of the input that the kernels stretch, and says in floats exactly what it is.
+Range setDomain(CmmTablePair& pair, const CmmInputRange& input) {
+    Range range{{}, {}, pair.inputs()};
+    for (uint32_t c = 0; c < range.channels; c++) {
+        const uint16_t low = CmmToInteger<uint16_t>(double(input.low[c]) * 65535 / 255);
+        const uint16_t high =
+            std::max(CmmToInteger<uint16_t>(double(input.high[c]) * 65535 / 255 + 0.99999),
+                     uint16_t(std::min(low + 1, 65535)));
+        const uint16_t span = std::max<uint16_t>(uint16_t(high - low), 1);
+        pair.table8.domain[c] = {low, high, span};
+        pair.table16.domain[c] = {low, high, span};
+        range.low[c] = float(low / 65535.0 * 255.0);
+        range.high[c] = float(high / 65535.0 * 255.0);
+    }
+    return range;
+}
+
+}  // namespace
+
+CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
+                           const CmmInputRange* input) {
+    if (pair.inputs() == 1) {
+        CMM_TRY(CmmTableFill(pair.table8, *source));
+        return CmmTableFill(pair.table16, *source);
+    }
+    CmmObjectList sampled;
+    if (input && pair.inputs() <= 3) {
+        const Range range = setDomain(pair, *input);
+        sampled.append(CmmParamStageCreate(spreadOverRange, range.channels, range.channels, &range,
+                                           sizeof range));
+    }
+    sampled.append(source);
+    const std::vector<uint32_t> grid(pair.inputs(), pair.table16.gridPoints);
+    CmmClutPtr table;
+    CMM_TRY(CmmClutCreate(table, pair.inputs(), pair.outputs(), grid, CMM_CLUT_POWER_OF_TWO));
+    CmmClutSample(*table, sampled);
+    CMM_TRY(CmmTableFill(pair.table8, *table));
+    return CmmTableFill(pair.table16, *table);
+}
+
+CmmStatus CmmTablePairWrite(const CmmTablePair& pair, CmmStream& stream) {
+    return CmmTableWrite(pair.table16, stream);
+}
+
+CmmDigest CmmTablePair::digest() const {
+    CmmMd5Stream stream;
+    for (const CmmDigest& part : {table8.digest(), table16.digest()})
+        stream.write(part.data(), part.size());
+    return stream.digest();
+}
+
+// ---- Applying
+
+namespace {
+
+CmmStatus runKernel(const CmmTablePair& pair, const CmmPixelBuffer& source,
+                    const CmmPixelBuffer& destination) {
+    if (source.sampleBytes == 1 && destination.sampleBytes == 1)
+        return pair.table8.kernel(pair.table8, source, destination);
+    return pair.table16.kernel(pair.table16, source, destination);
+}
+
+// Some rows of a packed image, as the kernels know pixels.
+CmmStatus interleavedRows(CmmPixelBuffer& rows, const CmmPixelBuffer& packed, uint32_t count) {
+    CMM_TRY(CmmPixelBufferCreate(rows, {.channels = packed.channels,
+                                        .width = packed.width,
+                                        .height = count,
+                                        .sampleBytes = packed.sampleBytes,
+                                        .ownStorage = true}));
+    rows.channelOffsets = packed.channelOffsets;
+    rows.flags = packed.flags & ~CMM_LAYOUT_PLANES;
+    return CMM_OK;
+}
+
+// Packed images go through a few interleaved rows at a time.
+CmmStatus applyPacked(const CmmTablePair& pair, const CmmPixelBuffer& source,
+                      const CmmPixelBuffer& destination) {
+    constexpr uint32_t kRows = 16;
+    const uint32_t height = std::min(source.height, destination.height);
+    CmmPixelBuffer from = source, to = destination;
+    if (source.packed())
+        CMM_TRY(interleavedRows(from, source, std::min(height, kRows)));
+    if (destination.packed())
+        CMM_TRY(interleavedRows(to, destination, std::min(height, kRows)));
+    for (uint32_t first = 0; first < height; first += kRows) {
+        const uint32_t count = std::min(height - first, kRows);
+        from.height = to.height = count;
+        if (!source.packed())
+            from.data = source.row(first);
+        if (!destination.packed())
+            to.data = destination.row(first);
+        for (uint32_t y = 0; source.packed() && y < count; y++)
+            CmmPixelUnpack(source, first + y, from.row(y));
+        // What the transform does not write has to survive the packing.
+        for (uint32_t y = 0; destination.packed() && y < count; y++)
+            CmmPixelUnpack(destination, first + y, to.row(y));
+        CMM_TRY(runKernel(pair, from, to));
+        for (uint32_t y = 0; destination.packed() && y < count; y++)
+            CmmPixelPack(destination, first + y, to.row(y));
+    }
+    return CMM_OK;
+}
+
+bool aligned(const CmmPixelBuffer& buffer) {
+    return buffer.packed() || reinterpret_cast<uintptr_t>(buffer.data) % buffer.sampleBytes == 0;
+}
+
+}  // namespace
+
+CmmStatus CmmTablePair::apply(uint32_t, const CmmPixelBuffer& source,
+                              const CmmPixelBuffer& destination) const {
+    if (inputs() == 0 || source.channels < inputs() || destination.channels < outputs())
+        return CMM_INVALID;
+    if (source.height == 0 || destination.height == 0)
+        return CMM_OK;
+    if ((!source.packed() && !source.data) || (!destination.packed() && !destination.data) ||
+        !aligned(source) || !aligned(destination))
+        return CMM_INVALID;
+    if (source.packed() || destination.packed())
+        return applyPacked(*this, source, destination);
+    return runKernel(*this, source, destination);
+}
