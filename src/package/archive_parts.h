@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -96,8 +97,11 @@ class opcPieceStream : public cmnStream {
   private:
     bool openPiece(uint32_t index, uint32_t limit);
     bool locatePiece(uint64_t target, uint32_t& index);
-    bool finishPiece();
-    bool createPiece(bool last);
+    void passPiece();
+    template <class Operation>
+    bool transfer(uint32_t* got, Operation&& operation);
+    bool createPiece();
+    bool closePiece();
 
     opcArchive& archive_;
     cmnString part_;
@@ -105,12 +109,14 @@ class opcPieceStream : public cmnStream {
     uint32_t index_ = 0;
     uint32_t mode_;
     bool compress_;
+    bool closed_ = false;
     // Where each piece starts in the part; known up to the piece behind the last one measured.
     std::vector<uint64_t, cmnAllocator<uint64_t>> starts_{0};
     uint32_t lastPiece_ = UINT32_MAX;  // the final piece's index, once it was met
 };
 
 class opcZip;
+struct opcZipMember;
 class opcZipWriter;
 
 // Parts in a zip archive, read or written.
@@ -133,6 +139,8 @@ class opcArchiveZip : public opcArchive {
                     bool compress) override;
 
   private:
+    opcZipMember* find(Names names, uint32_t& index, uint32_t limit);
+
     std::unique_ptr<opcZip> reader_;
     std::unique_ptr<opcZipWriter> writer_;
 };

@@ -1,0 +1,212 @@
+#include "package/zip_format.h"
+
+#include <initializer_list>
+
+// Sizes and offsets stand in 32-bit fields. One that does not fit holds all ones, and the value
+// stands in the extra field, block 0x0001: in a local header always both sizes, in a central one
+// those values whose fields hold all ones, in the order uncompressed size, compressed size, offset.
+
+namespace {
+
+constexpr uint16_t zip64Block = 0x0001;
+constexpr uint32_t ones = 0xFFFFFFFF;
+constexpr uint16_t version64 = 45;
+
+// Splits the extra field into the Zip64 block's data and everything else.
+std::string_view takeZip64(std::string_view extra, std::string& rest) {
+    std::string_view found;
+    bool has = false;
+    size_t at = 0;
+    while (extra.size() - at >= 4) {
+        const auto* block = reinterpret_cast<const uint8_t*>(extra.data() + at);
+        const size_t length = 4 + size_t{zipGet16(block + 2)};
+        if (length > extra.size() - at)
+            break;
+        if (zipGet16(block) == zip64Block) {
+            if (!has)
+                found = extra.substr(at + 4, length - 4);
+            has = true;
+        } else {
+            rest.append(extra, at, length);
+        }
+        at += length;
+    }
+    // What follows the last whole block is kept as it is; some tools pad there.
+    rest.append(extra, at);
+    return found;
+}
+
+bool take64(std::string_view& block, uint64_t& value) {
+    if (block.size() < 8)
+        return false;
+    value = zipGet64(reinterpret_cast<const uint8_t*>(block.data()));
+    block.remove_prefix(8);
+    return true;
+}
+
+zipFault checkCommon(const zipEntry& entry) {
+    if (entry.flags & zipFlagEncrypted)
+        return zipFault::Encrypted;
+    if (entry.method != zipStored && entry.method != zipDeflated)
+        return zipFault::Method;
+    // A name that ends early for some readers could pose as another part.
+    if (entry.name.empty() || entry.name.find('\0') != std::string::npos)
+        return zipFault::Name;
+    return zipFault::None;
+}
+
+// The fields from "version needed" to "uncompressed size" are the same in both headers.
+void readCommon(const uint8_t* at, zipEntry& entry) {
+    entry.version = zipGet16(at);
+    entry.flags = zipGet16(at + 2);
+    entry.method = zipGet16(at + 4);
+    entry.time = zipGet16(at + 6);
+    entry.date = zipGet16(at + 8);
+    entry.crc = zipGet32(at + 10);
+    entry.compressed = zipGet32(at + 14);
+    entry.uncompressed = zipGet32(at + 18);
+}
+
+void put16(std::string& out, uint32_t value) {
+    out += static_cast<char>(value);
+    out += static_cast<char>(value >> 8);
+}
+void put32(std::string& out, uint32_t value) {
+    put16(out, value);
+    put16(out, value >> 16);
+}
+void put64(std::string& out, uint64_t value) {
+    put32(out, static_cast<uint32_t>(value));
+    put32(out, static_cast<uint32_t>(value >> 32));
+}
+void putBlock64(std::string& out, std::initializer_list<uint64_t> values) {
+    put16(out, zip64Block);
+    put16(out, static_cast<uint32_t>(8 * values.size()));
+    for (uint64_t value : values)
+        put64(out, value);
+}
+
+void putCommon(std::string& out, const zipEntry& entry, bool zip64, bool later) {
+    put16(out, zip64 ? version64 : entry.version);
+    put16(out, entry.flags);
+    put16(out, entry.method);
+    put16(out, entry.time);
+    put16(out, entry.date);
+    put32(out, later ? 0 : entry.crc);
+    put32(out, later ? 0 : zip64 ? ones : static_cast<uint32_t>(entry.compressed));
+    put32(out, later ? 0 : zip64 ? ones : static_cast<uint32_t>(entry.uncompressed));
+    put16(out, static_cast<uint32_t>(entry.name.size()));
+}
+
+bool sizesNeed64(const zipEntry& entry) {
+    return entry.compressed >= ones || entry.uncompressed >= ones;
+}
+
+}  // namespace
+
+zipFault zipReadLocal(const uint8_t* at, zipEntry& entry) {
+    if (zipGet32(at) != zipLocalHeader)
+        return zipFault::Signature;
+    readCommon(at + 4, entry);
+    const auto* name = reinterpret_cast<const char*>(at + zipLocalSize);
+    entry.name.assign(name, zipGet16(at + 26));
+    if (const zipFault fault = checkCommon(entry); fault != zipFault::None)
+        return fault;
+
+    std::string_view block = takeZip64({name + entry.name.size(), zipGet16(at + 28)}, entry.extra);
+    if (entry.flags & zipFlagDescriptor)
+        return zipFault::None;
+    if (entry.uncompressed == ones || entry.compressed == ones) {
+        uint64_t uncompressed, compressed;
+        if (!take64(block, uncompressed) || !take64(block, compressed))
+            return zipFault::Zip64;
+        if (entry.uncompressed == ones)
+            entry.uncompressed = uncompressed;
+        if (entry.compressed == ones)
+            entry.compressed = compressed;
+    }
+    return zipFault::None;
+}
+
+zipFault zipReadCentral(const uint8_t* at, zipEntry& entry) {
+    if (zipGet32(at) != zipCentralHeader)
+        return zipFault::Signature;
+    readCommon(at + 6, entry);
+    entry.headerOffset = zipGet32(at + 42);
+    const auto* name = reinterpret_cast<const char*>(at + zipCentralSize);
+    entry.name.assign(name, zipGet16(at + 28));
+    if (const zipFault fault = checkCommon(entry); fault != zipFault::None)
+        return fault;
+
+    std::string_view block = takeZip64({name + entry.name.size(), zipGet16(at + 30)}, entry.extra);
+    for (uint64_t* value : {&entry.uncompressed, &entry.compressed, &entry.headerOffset})
+        if (*value == ones && !take64(block, *value))
+            return zipFault::Zip64;
+    return zipFault::None;
+}
+
+void zipWriteLocal(std::string& out, const zipEntry& entry) {
+    const bool later = entry.flags & zipFlagDescriptor;
+    const bool zip64 = !later && sizesNeed64(entry);
+    put32(out, zipLocalHeader);
+    putCommon(out, entry, zip64, later);
+    put16(out, static_cast<uint32_t>(entry.extra.size() + (zip64 ? 4 + 16 : 0)));
+    out += entry.name;
+    if (zip64)
+        putBlock64(out, {entry.uncompressed, entry.compressed});
+    out += entry.extra;
+}
+
+void zipWriteDescriptor(std::string& out, const zipEntry& entry) {
+    put32(out, zipDescriptor);
+    put32(out, entry.crc);
+    put32(out, static_cast<uint32_t>(entry.compressed));
+    put32(out, static_cast<uint32_t>(entry.uncompressed));
+}
+
+void zipWriteCentral(std::string& out, const zipEntry& entry) {
+    const bool zip64 = sizesNeed64(entry) || entry.headerOffset >= ones;
+    put32(out, zipCentralHeader);
+    put16(out, version64);  // made by
+    putCommon(out, entry, zip64, false);
+    put16(out, static_cast<uint32_t>(entry.extra.size() + (zip64 ? 4 + 24 : 0)));
+    put16(out, 0);  // comment
+    put16(out, 0);  // disk
+    put16(out, 0);  // internal attributes
+    put32(out, 0);  // external attributes
+    put32(out, zip64 ? ones : static_cast<uint32_t>(entry.headerOffset));
+    out += entry.name;
+    if (zip64)
+        putBlock64(out, {entry.uncompressed, entry.compressed, entry.headerOffset});
+    out += entry.extra;
+}
+
+void zipWriteEnd(std::string& out, uint64_t entries, uint64_t offset, uint64_t size,
+                 std::string_view comment) {
+    const bool zip64 = entries >= 0xFFFF || offset >= ones || size >= ones;
+    if (zip64) {
+        put32(out, zipEnd64);
+        put64(out, zipEnd64Size - 12);
+        put16(out, version64);
+        put16(out, version64);
+        put32(out, 0);  // disks
+        put32(out, 0);
+        put64(out, entries);
+        put64(out, entries);
+        put64(out, size);
+        put64(out, offset);
+
+        put32(out, zipLocator64);
+        put32(out, 0);
+        put64(out, offset + size);
+        put32(out, 1);
+    }
+    put32(out, zipEnd);
+    put32(out, 0);  // disks
+    put16(out, zip64 ? 0xFFFF : static_cast<uint32_t>(entries));
+    put16(out, zip64 ? 0xFFFF : static_cast<uint32_t>(entries));
+    put32(out, zip64 ? ones : static_cast<uint32_t>(size));
+    put32(out, zip64 ? ones : static_cast<uint32_t>(offset));
+    put16(out, static_cast<uint32_t>(comment.size()));
+    out += comment;
+}

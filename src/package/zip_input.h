@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "foundation/memory.h"
+#include "foundation/ref.h"
+#include "foundation/stream.h"
+
+// Reads a stream front to back through a window in which records can be looked at whole. Never
+// positions the stream, so it serves data that is still arriving; nobody else may use the stream
+// meanwhile.
+class zipInput {
+  public:
+    // The longest record: a central header with name, extra field and comment of full length.
+    static constexpr size_t capacity = size_t{256} << 10;
+
+    // `position` is where the stream stands. Throws std::bad_alloc.
+    zipInput(cmnStream* stream, uint64_t position);
+
+    // Whether n bytes (at most the capacity) stand in the window; reads on as needed. False at the
+    // stream's end and when it fails.
+    bool need(size_t n);
+    // As much as one read gives, without a certain need; false when nothing came.
+    bool more() { return need(available() + 1); }
+    const uint8_t* data() const { return window_.get() + begin_; }
+    size_t available() const { return end_ - begin_; }
+    void consume(size_t n) {
+        begin_ += n;
+        position_ += n;
+    }
+    // Takes exactly n bytes, large ones past the window; false when the stream ends before.
+    bool take(void* to, size_t n);
+
+    // Of the first byte in the window.
+    uint64_t position() const { return position_; }
+    uint32_t error() const { return stream_->error(); }
+
+  private:
+    cmnRef<cmnStream> stream_;
+    cmnBlock<uint8_t[]> window_;
+    size_t begin_ = 0;
+    size_t end_ = 0;
+    uint64_t position_;
+};

@@ -1,0 +1,302 @@
+#include "package/zip_member.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "foundation/failure.h"
+
+// Every read positions the data itself, so that any number of streams can share one archive file.
+// Large reads decode straight into the caller's buffer; small ones are served from a buffer that is
+// decoded ahead, since zlib does best with room for whole matches.
+
+namespace {
+
+constexpr uint32_t inputSize = 64 << 10;
+constexpr uint32_t aheadSize = 32 << 10;
+constexpr uint32_t keptBehind = 4 << 10;
+constexpr uint32_t directSize = 16 << 10;
+
+void report(const char* location, const char* format, const std::string& name, int code) {
+    if (cmnErrorLog* log = cmnErrorLog::active())
+        log->addEvent(13, 1, cmnRecord, location, format, name, code);
+}
+
+int64_t seekTarget(int64_t offset, uint32_t origin, uint64_t position, uint64_t size) {
+    const auto base = static_cast<int64_t>(origin == cmnFromBegin     ? 0
+                                           : origin == cmnFromCurrent ? position
+                                                                      : size);
+    int64_t target;
+    if (__builtin_add_overflow(base, offset, &target) || target < 0 ||
+        static_cast<uint64_t>(target) > size)
+        return -1;
+    return target;
+}
+
+}  // namespace
+
+opcZipStreamStored::opcZipStreamStored(zipDataRef data, std::string name)
+    : cmnStream(cmnRead), data_(std::move(data)), name_(std::move(name)) {
+    if (!data_->open())
+        throw cmnException("opcZipStreamStored::opcZipStreamStored",
+                           "Failed to activate member stream; nm: %s", name_);
+    setState(cmnStateRandomAccess | cmnStateSeekable);
+}
+
+opcZipStreamStored::~opcZipStreamStored() {
+    data_->close();
+}
+
+bool opcZipStreamStored::getSize(uint64_t* size) {
+    *size = data_->size;
+    return true;
+}
+
+bool opcZipStreamStored::peek(void* buffer, uint32_t n, uint32_t* got) {
+    *got = 0;
+    if (!allows(cmnRead))
+        return false;
+    n = static_cast<uint32_t>(std::min<uint64_t>(n, data_->size - position_));
+    if (n && !data_->read(position_, buffer, n)) {
+        report("opcZipStreamStored::read", "%s: Archive data can't be read; err: %d", name_,
+               cmnErrorIo);
+        return failHard(cmnErrorIo);
+    }
+    *got = n;
+    return true;
+}
+
+bool opcZipStreamStored::read(void* buffer, uint32_t n, uint32_t* got) {
+    if (!peek(buffer, n, got))
+        return false;
+    position_ += *got;
+    if (position_ == data_->size)
+        setState(cmnStateEnd);
+    return true;
+}
+
+int64_t opcZipStreamStored::seek(int64_t offset, uint32_t origin) {
+    if (failed())
+        return -1;
+    const int64_t target = seekTarget(offset, origin, position_, data_->size);
+    if (target < 0) {
+        fail(cmnErrorRange);
+        return -1;
+    }
+    position_ = static_cast<uint64_t>(target);
+    clearState(cmnStateEnd);
+    return target;
+}
+
+bool opcZipStreamStored::write(const void*, uint32_t, uint32_t* put) {
+    *put = 0;
+    return fail(cmnErrorAccess);
+}
+
+void zipUseFront(z_stream& codec) {
+    codec.zalloc = [](void*, uInt items, uInt size) -> void* {
+        return ImxMemAlloc(size_t{items} * size);
+    };
+    codec.zfree = [](void*, void* block) { ImxMemFree(block); };
+}
+
+opcZipStreamDeflate::opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name)
+    : cmnStream(cmnRead), data_(std::move(data)), size_(size), name_(std::move(name)) {
+    static constexpr char location[] = "opcZipStreamDeflate::opcZipStreamDeflate";
+    zipUseFront(codec_);
+    const int result = inflateInit2(&codec_, -MAX_WBITS);
+    if (result != Z_OK)
+        throw cmnException(location, "Failed to initialize codec; nm: %s, err: %d, acm: %u", name_,
+                           result, access_);
+    if (!data_->open()) {
+        inflateEnd(&codec_);
+        throw cmnException(location, "Failed to activate member stream; nm: %s, err: %d", name_,
+                           cmnErrorIo);
+    }
+}
+
+opcZipStreamDeflate::~opcZipStreamDeflate() {
+    inflateEnd(&codec_);
+    data_->close();
+}
+
+bool opcZipStreamDeflate::corrupt(int code) {
+    report("opcZipStreamDeflate::fillBuffer", "%s: Failed to decompress archive data; err: %d",
+           name_, code);
+    return failHard(cmnErrorIo);
+}
+
+// Gives the codec the next compressed bytes, if there are any: what it holds already may still
+// decode to something.
+bool opcZipStreamDeflate::feed() {
+    const uint64_t left = data_->size - fed_;
+    if (codec_.avail_in || !left)
+        return true;
+    if (const uint8_t* memory = data_->memory()) {
+        codec_.next_in = const_cast<uint8_t*>(memory) + fed_;
+        codec_.avail_in = static_cast<uInt>(std::min<uint64_t>(left, 1u << 30));
+    } else {
+        if (!input_)
+            input_.reset(cmnAllocArray<uint8_t>(std::min<uint64_t>(left, inputSize)));
+        const auto n = static_cast<uInt>(std::min<uint64_t>(left, inputSize));
+        if (!input_ || !data_->read(fed_, input_.get(), n))
+            return corrupt(Z_ERRNO);
+        codec_.next_in = input_.get();
+        codec_.avail_in = n;
+    }
+    fed_ += codec_.avail_in;
+    return true;
+}
+
+// One step of the codec; `made` gets the bytes that it wrote.
+bool opcZipStreamDeflate::step(uint8_t* out, uint32_t room, uint32_t& made) {
+    if (!feed())
+        return false;
+    codec_.next_out = out;
+    codec_.avail_out = room;
+    // With all input and all room at hand zlib needs no window of its own.
+    const bool whole = fed_ == data_->size && decoded_ + room == size_;
+    const int result = inflate(&codec_, whole ? Z_FINISH : Z_NO_FLUSH);
+    made = room - codec_.avail_out;
+    ended_ = result == Z_STREAM_END;
+    if (!ended_ && result != Z_OK && result != Z_BUF_ERROR)
+        return corrupt(result == Z_NEED_DICT ? Z_DATA_ERROR : result);
+    if (!ended_ && !made && !codec_.avail_in && fed_ == data_->size)
+        return corrupt(Z_BUF_ERROR);  // the data ends in the middle
+    return true;
+}
+
+// Decodes exactly n bytes, which must not pass the size.
+bool opcZipStreamDeflate::decode(uint8_t* out, size_t n) {
+    while (n) {
+        uint32_t made;
+        if (ended_)
+            return corrupt(Z_DATA_ERROR);  // shorter than recorded
+        if (!step(out, static_cast<uint32_t>(std::min<size_t>(n, 1u << 30)), made))
+            return false;
+        out += made;
+        n -= made;
+        decoded_ += made;
+    }
+    // Behind the last recorded byte the deflated data must end, too.
+    while (decoded_ == size_ && !ended_) {
+        uint8_t surplus;
+        uint32_t made;
+        if (!step(&surplus, 1, made))
+            return false;
+        if (made)
+            return corrupt(Z_DATA_ERROR);
+    }
+    return true;
+}
+
+// Brings the unread bytes to `wanted`, or to the end of the data.
+bool opcZipStreamDeflate::decodeAhead(uint32_t wanted) {
+    const uint64_t left = size_ - decoded_;
+    if (ahead() >= wanted || !left)
+        return true;
+    if (!ahead_) {
+        ahead_.reset(cmnAllocArray<uint8_t>(keptBehind + aheadSize));
+        if (!ahead_)
+            return failHard(cmnErrorIo);
+    }
+    const uint32_t kept = std::min(aheadBegin_, keptBehind);
+    if (kept < aheadBegin_) {
+        std::memmove(ahead_.get(), ahead_.get() + aheadBegin_ - kept, kept + ahead());
+        aheadEnd_ -= aheadBegin_ - kept;
+        aheadBegin_ = kept;
+    }
+    const auto n =
+        static_cast<uint32_t>(std::min<uint64_t>(left, keptBehind + aheadSize - aheadEnd_));
+    if (!decode(ahead_.get() + aheadEnd_, n))
+        return false;
+    aheadEnd_ += n;
+    return true;
+}
+
+bool opcZipStreamDeflate::getSize(uint64_t* size) {
+    *size = size_;
+    return true;
+}
+
+// Decodes up to the position, after a seek.
+bool opcZipStreamDeflate::place() {
+    uint64_t at = decoded_ - ahead();
+    if (position_ < at) {
+        if (at - position_ <= aheadBegin_) {
+            aheadBegin_ -= static_cast<uint32_t>(at - position_);
+            return true;
+        }
+        codec_.avail_in = 0;
+        aheadBegin_ = aheadEnd_ = 0;
+        fed_ = decoded_ = at = 0;
+        ended_ = false;
+        if (inflateReset(&codec_) != Z_OK)
+            return corrupt(Z_STREAM_ERROR);
+    }
+    while (at < position_) {
+        if (!decodeAhead(1))
+            return false;
+        const auto n = static_cast<uint32_t>(std::min<uint64_t>(ahead(), position_ - at));
+        aheadBegin_ += n;
+        at += n;
+    }
+    return true;
+}
+
+bool opcZipStreamDeflate::peek(void* buffer, uint32_t n, uint32_t* got) {
+    *got = 0;
+    n = std::min(n, aheadSize);
+    if (!allows(cmnRead) || !place() || !decodeAhead(n))
+        return false;
+    n = std::min(n, ahead());
+    if (n)
+        std::memcpy(buffer, ahead_.get() + aheadBegin_, n);
+    *got = n;
+    return true;
+}
+
+bool opcZipStreamDeflate::read(void* buffer, uint32_t n, uint32_t* got) {
+    *got = 0;
+    if (!allows(cmnRead) || !place())
+        return false;
+    auto* out = static_cast<uint8_t*>(buffer);
+    n = static_cast<uint32_t>(std::min<uint64_t>(n, size_ - position_));
+    while (*got < n) {
+        uint32_t some = n - *got;
+        if (!ahead() && (some >= directSize || some == size_ - decoded_)) {
+            aheadBegin_ = aheadEnd_ = 0;
+            if (!decode(out + *got, some))
+                return false;
+        } else {
+            if (!ahead() && !decodeAhead(1))
+                return false;
+            some = std::min(some, ahead());
+            std::memcpy(out + *got, ahead_.get() + aheadBegin_, some);
+            aheadBegin_ += some;
+        }
+        *got += some;
+        position_ += some;
+    }
+    if (position_ == size_)
+        setState(cmnStateEnd);
+    return true;
+}
+
+// Only notes the position: who asks for the end and comes back decodes nothing.
+int64_t opcZipStreamDeflate::seek(int64_t offset, uint32_t origin) {
+    if (failed())
+        return -1;
+    const int64_t target = seekTarget(offset, origin, position_, size_);
+    if (target < 0) {
+        fail(cmnErrorRange);
+        return -1;
+    }
+    position_ = static_cast<uint64_t>(target);
+    clearState(cmnStateEnd);
+    return target;
+}
+
+bool opcZipStreamDeflate::write(const void*, uint32_t, uint32_t* put) {
+    *put = 0;
+    return fail(cmnErrorAccess);
+}

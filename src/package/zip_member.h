@@ -1,0 +1,71 @@
+#pragma once
+
+#include <zlib.h>
+
+#include <cstdint>
+#include <string>
+
+#include "foundation/memory.h"
+#include "foundation/stream.h"
+#include "package/zip_backing.h"
+
+// A member's data, read. Both streams can be positioned; they know their size, and data that ends
+// before it or goes on behind it fails them, with an event that names the member.
+
+// Data as it is.
+class opcZipStreamStored : public cmnStream {
+  public:
+    // Throws when the data can't be opened.
+    opcZipStreamStored(zipDataRef data, std::string name);
+    ~opcZipStreamStored() override;
+
+    bool getSize(uint64_t* size) override;
+    bool peek(void* buffer, uint32_t n, uint32_t* got) override;
+    bool read(void* buffer, uint32_t n, uint32_t* got) override;
+    int64_t seek(int64_t offset, uint32_t origin) override;
+    bool write(const void* buffer, uint32_t n, uint32_t* put) override;
+
+  private:
+    zipDataRef data_;
+    std::string name_;
+};
+
+// Deflated data, decoded. Seeking back by more than a few thousand bytes starts over: who seeks
+// much opens the member for random access.
+class opcZipStreamDeflate : public cmnStream {
+  public:
+    // `size` is that of the decoded data. Throws when the data can't be opened.
+    opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name);
+    ~opcZipStreamDeflate() override;
+
+    bool getSize(uint64_t* size) override;
+    // At most 32 KB.
+    bool peek(void* buffer, uint32_t n, uint32_t* got) override;
+    bool read(void* buffer, uint32_t n, uint32_t* got) override;
+    int64_t seek(int64_t offset, uint32_t origin) override;
+    bool write(const void* buffer, uint32_t n, uint32_t* put) override;
+
+  private:
+    uint32_t ahead() const { return aheadEnd_ - aheadBegin_; }
+    bool decode(uint8_t* out, size_t n);
+    bool feed();
+    bool step(uint8_t* out, uint32_t room, uint32_t& made);
+    bool place();
+    bool decodeAhead(uint32_t wanted);
+    bool corrupt(int code);
+
+    zipDataRef data_;
+    uint64_t size_;
+    std::string name_;
+    z_stream codec_{};
+    uint64_t fed_ = 0;      // bytes of the data that the codec was given
+    uint64_t decoded_ = 0;  // bytes that it gave
+    bool ended_ = false;
+    cmnBlock<uint8_t[]> input_;  // unless the data is in memory
+    cmnBlock<uint8_t[]> ahead_;  // decoded but not read yet, and some of what was read before
+    uint32_t aheadBegin_ = 0;
+    uint32_t aheadEnd_ = 0;
+};
+
+// zlib's allocations from the allocation front.
+void zipUseFront(z_stream& codec);
