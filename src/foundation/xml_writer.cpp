@@ -91,7 +91,7 @@ bool xmlWriter::declare(const xmlNamespace* ns) {
     if (!ns || map_.findLive(ns, &live))
         return true;
     xmlPrefix prefix{};
-    if (ns != default_) {
+    if (ns != default_ && !ns->uri().empty()) {  // xmlns="" exists, xmlns:p="" does not
         prefix = xmlPrefixFor(ns->id());
         // Two known namespaces share a prefix: the one that comes second gets a numbered one.
         for (uint32_t number = ns->id(); map_.find(prefix.text); number += 10000) {
