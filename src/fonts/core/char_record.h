@@ -52,7 +52,7 @@ struct FzenChar {
     std::uint32_t dataSize;                  // bytes after the record; 0 = blank
 
     // A bitmap: `rows` rows of `bytesPerRow` bytes from top to bottom, the most significant bit
-    // of a byte leftmost. The bitmap has one column more than `width` says, which stays white.
+    // of a byte leftmost. Rows may have white columns beyond `width`.
     std::uint16_t bytesPerRow, rows;
     std::int16_t width, height;
     std::int32_t originX;  // left edge of the bitmap right of the glyph origin, 1/16 pixel

@@ -7,21 +7,17 @@
 #include "fonts/core/memory.h"
 #include "fonts/core/request.h"
 #include "fonts/core/sizing.h"
-#include "fonts/raster/state.h"
 
 struct FzenPsState;
 struct FzenTtState;
 
 // Which character map or symbol set serves the codes of the current font.
 struct FzenSymbols {
-    std::uint16_t inForce;  // symbol set; 0 = none
-    bool wanted;            // codes are to be mapped
-    bool alternateLookup;   // second search of a request with fzenFlagAlternate
-    // First and last code of the font: [0] own and PostScript, [1] TrueType and collections.
-    std::uint16_t firstCode[2], lastCode[2];
-    const std::uint8_t* mapping;  // big-endian 16-bit values by code - firstCode, or null
-    std::uint16_t kept[3];
-    std::uint8_t keptBytes[8];
+    std::uint16_t inForce;              // symbol set; 0 = none
+    bool wanted;                        // codes are to be mapped
+    bool alternateLookup;               // second search of a request with fzenFlagAlternate
+    std::uint16_t firstCode, lastCode;  // that the symbol set or the font header covers
+    const std::uint8_t* mapping;        // big-endian 16-bit values by code - firstCode, or null
     std::uint16_t platform, encoding, language;  // character map asked for
 };
 
@@ -45,8 +41,6 @@ struct FzenContext {
     FzenInstance* instance;
     FzenFont* font;
     FzenSymbols symbols;
-    std::uint32_t technologyCode;
-    bool presetBlocks;
 
     // The size that is set up, the request and the font it was set up for.
     FzenSize size;
@@ -58,7 +52,7 @@ struct FzenContext {
     bool metricsOnly;  // metrics pre-pass: makeGlyph may stop once it knows the metrics
     FzenGlyph glyph;
 
-    FzenScanBuffers scan;
+    FzenWorkBuffers buffers;
 
     // The technologies' own records, made and freed by their enter and leave.
     FzenTtState* truetype;

@@ -26,8 +26,8 @@
 //   call belongs on the stack; what must be switched in the context is switched back on every path.
 // - A returned character lives until the next character allocation: the next fzenCharGet or
 //   fzenFontSelect.
-// - A bitmap's `width` is one less than its columns; row r of the device, counted from the bottom
-//   and from 1, is row `rows` - r in memory.
+// - A bitmap has one column more than `width`, unless drop-out ink needs that one, too; scanline r,
+//   counted from the bottom and from 1, is row `rows` - r in memory.
 // - Sinks do not close contours: the technologies emit the closing segment.
 // - Storage, twilight points and definitions of TrueType programs persist from glyph to glyph; the
 //   control-value program resets control values and twilight points, not storage.

@@ -7,6 +7,7 @@
 
 struct FzenChar;
 struct FzenPsFont;
+struct FzenSensePage;
 struct FzenTtFont;
 
 // An opened font. Lives in the font list until it is forgotten, purged or evicted.
@@ -25,7 +26,7 @@ struct FzenFont {
 
     std::uint16_t requestTypeBits;  // of the request that last used the font
     std::uint32_t requestFlags;
-    std::uint32_t technologyCode;  // 0 a font file; 1, 2, 3 kinds of header; 254 preset blocks
+    std::uint32_t technologyCode;  // 0 a font file; 1, 2, 3 kinds of header
     char* fontName;                // copy of the name in an external module's header, or null
 
     // A font file with a 'CFF ' table: the TrueType font sets `hasSubFont` and where the table
@@ -46,10 +47,8 @@ struct FzenFont {
     // Filled by selectChar.
     std::uint32_t glyphIndex;
 
-    // Kept by the engine: which contours of the current glyph are drawn the wrong way round.
-    std::uint32_t senseGlyph;  // glyphIndex + 1; 0 = none
-    std::uint32_t senseCount;
-    std::uint8_t* sense;  // a byte a contour, 1 = turned
+    // Kept by the engine: per glyph, which contours run the wrong way (contour_sense.h).
+    FzenSensePage** sensePages;
 
     // The technology's own part, allocated by open and freed by close.
     FzenTtFont* truetype;
@@ -61,23 +60,13 @@ inline FzenFont& fzenDrawingFont(FzenFont& font) {
     return font.subFont ? *font.subFont : font;
 }
 
-// Sets key, data and number of the current identity; 65 when the directory lacks the font.
-std::uint16_t fzenFontIdentify(FzenContext& context, const FzenFontRequest& request);
-
 // Finds or opens the font of the selected request and makes it current.
-std::uint16_t fzenFontFind(FzenContext& context, FzenFont*& font);
+std::uint16_t fzenFontFind(FzenContext& context);
 
+// Frees the font object with its sub-font, and the memory of everything made from them but cached
+// characters.
 void fzenFontClose(FzenContext& context, FzenFont& font);
 void fzenFontCacheFree(FzenContext& context);
 
-// Symbol sets: tables that map a caller's character codes.
-bool fzenSymbolSetSelect(FzenContext& context, std::uint16_t symbolSet, std::uint16_t typeBits);
-void fzenCodeRange(FzenContext& context, const std::uint8_t* header, std::uint16_t typeBits);
-std::uint16_t fzenSymbolSetLookup(FzenContext& context, const FzenFontRequest& request,
-                                  std::uint16_t headerSymbolSet);
-
-// Selects the character in the current font. 607: a blank that needs no glyph.
-std::uint16_t fzenCharSelect(FzenContext& context, std::uint32_t code, FzenFont*& font);
-
-// Selects the character, then sets up its font for size and transform.
-std::uint16_t fzenCharPrepare(FzenContext& context, std::uint32_t code, FzenFont*& font);
+// Makes the font current (context.font) and selects the character in it.
+std::uint16_t fzenCharSelect(FzenContext& context, std::uint32_t code);

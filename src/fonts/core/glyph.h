@@ -4,7 +4,7 @@
 
 #include "fonts/core/char_record.h"
 
-// What a technology's makeGlyph says about the current glyph. Zeroed before each call.
+// What a technology's makeGlyph says about the current glyph. Zeroed before selectChar.
 struct FzenGlyph {
     // 0 = the glyph has no image (a blank); its metrics are valid all the same.
     std::uint32_t contours;

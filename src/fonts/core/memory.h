@@ -86,6 +86,25 @@ void fzenRelease(FzenContext& context, Record*& pointer) {
     pointer = nullptr;
 }
 
+// A buffer of the work budget that grows when a character needs more. Its contents are kept while
+// it grows and mean nothing after the character.
+struct FzenWorkBuffer {
+    std::uint8_t* data;
+    std::uint32_t size;
+};
+
+struct FzenWorkBuffers {
+    FzenWorkBuffer points, contours, segments;  // outline being recorded
+    FzenWorkBuffer runs, crossings, active;     // edges being filled
+    FzenWorkBuffer trail;                       // drop-out pixels
+};
+
+// Makes room for `size` bytes; false when the budget refuses.
+bool fzenBufferRoom(FzenContext& context, FzenWorkBuffer& buffer, std::uint64_t size);
+
+// Frees the buffers larger than `keep` bytes.
+void fzenBuffersTrim(FzenContext& context, std::uint32_t keep);
+
 // Blocks that belong together and are freed together.
 struct FzenHandleTable {
     void** blocks;

@@ -28,3 +28,10 @@ struct FzenOutlineSink {
                              std::int32_t c2x, std::int32_t c2y, std::int32_t x, std::int32_t y);
     void* pass;
 };
+
+// A filter's callback that only hands on. A filter is a record with the sink behind it in `next`.
+template <class Filter, auto callback, class... Arguments>
+std::uint16_t fzenForward(FzenContext& context, void* pass, Arguments... arguments) {
+    const FzenOutlineSink& next = static_cast<Filter*>(pass)->next;
+    return (next.*callback)(context, next.pass, arguments...);
+}

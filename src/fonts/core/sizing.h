@@ -26,8 +26,6 @@ struct FzenSize {
     // Outlines only: the matrix was divided by 2^scaleDown, which the character's exponent undoes.
     std::int16_t scaleDown;
 
-    std::uint16_t note;  // 0 or fzenNoteDivision
-
     // Device units: 2^shift a pixel. 6 for TrueType, 4 for PostScript.
     std::int32_t shift;
 };

@@ -25,15 +25,18 @@ struct FzenTechTable {
     std::uint16_t (*open)(FzenContext& context, FzenFont& font);
     // Frees everything that the technology allocated for the font.
     void (*close)(FzenContext& context, FzenFont& font);
-    // Called when size or transform changed. x' = m00 x + m10 y, y' = m01 x + m11 y.
-    // TrueType: 16.16, pixels an em. PostScript: 21.11, sixteenths of a pixel a font unit.
+    // Called when size or transform changed, perhaps back to what they were a glyph ago: programs
+    // that depend on the size had better wait for makeGlyph.
+    // TrueType: 16.16, pixels an em; x' = m00 x + m10 y, y' = m01 x + m11 y.
+    // PostScript: 21.11, sixteenths of a pixel a font unit; x' = m00 x + m01 y, y' = m10 x + m11 y.
     std::uint16_t (*setTransform)(FzenContext& context, FzenFont& font, std::int32_t m00,
                                   std::int32_t m01, std::int32_t m10, std::int32_t m11);
     // Makes a character current and stores its font.glyphIndex. Anything but 0 starts the search
     // in fallback fonts. Comes before setTransform when both are due.
     std::uint16_t (*selectChar)(FzenContext& context, FzenFont& font, std::uint32_t code);
-    // Prepares the current glyph: its box and metrics, and the outline for glyphOutline. In the
-    // metrics pre-pass (context.metricsOnly) only what the next selection needs.
+    // Prepares the current glyph: its box and metrics, and the outline for glyphOutline. Called
+    // twice for PostScript glyphs: first as a metrics pre-pass (context.metricsOnly), so that hints
+    // see this glyph's box and not that of the glyph before.
     std::uint16_t (*makeGlyph)(FzenContext& context, FzenFont& font, FzenGlyph& glyph);
     // Sends the prepared outline to the sink, each point moved by the offset. May be called more
     // than once for one makeGlyph.
@@ -45,6 +48,9 @@ struct FzenTechTable {
     // Optional: false when the open font is not the one that the request names although data,
     // number and face agree (fonts of one set, design values).
     bool (*nameMatch)(FzenContext& context, const FzenFont& font);
+
+    // Optional: an open font is selected again, perhaps with another character map asked for.
+    std::uint16_t (*reselect)(FzenContext& context, FzenFont& font);
 
     // Optional: embedded bitmaps. strikeFind looks for the current glyph at the current size and
     // fills the header's bitmap fields and metrics: 0 found, 607 found but empty, 64 none.

@@ -1,0 +1,111 @@
+#include "fonts/core/cache.h"
+
+#include "fonts/core/context.h"
+#include "fonts/core/errors.h"
+
+// Characters stand in two orders: in the hash chains of their instance, to be found, and in one
+// list for the whole engine by last use, to be evicted. A hit moves its character to the front of
+// both only once after each selection of a font: selecting marks the characters as stale.
+
+namespace {
+
+void removeFromBucket(FzenInstance& instance, FzenChar& character) {
+    if (character.bucketPrev)
+        character.bucketPrev->bucketNext = character.bucketNext;
+    else
+        instance.buckets[character.code & 255] = character.bucketNext;
+    if (character.bucketNext)
+        character.bucketNext->bucketPrev = character.bucketPrev;
+}
+
+void addToBucket(FzenInstance& instance, FzenChar& character) {
+    FzenChar*& head = instance.buckets[character.code & 255];
+    character.bucketPrev = nullptr;
+    character.bucketNext = head;
+    if (head)
+        head->bucketPrev = &character;
+    head = &character;
+}
+
+void dropChar(FzenContext& context, FzenChar& character) {
+    FzenMemory& memory = context.memory;
+    if (memory.largeChar == &character)
+        memory.largeChar = nullptr;
+    removeFromBucket(*character.instance, character);
+    --character.instance->charCount;
+    memory.chars.remove(character);
+    fzenBlockFree(context, &character);
+}
+
+}  // namespace
+
+void fzenCharFree(FzenContext& context, FzenChar& character) {
+    FzenInstance& instance = *character.instance;
+    dropChar(context, character);
+    if (instance.charCount == 0 && &instance != context.instance)
+        fzenInstanceFree(context, instance);
+}
+
+void fzenInstanceFree(FzenContext& context, FzenInstance& instance) {
+    for (FzenChar*& bucket : instance.buckets)
+        while (bucket)
+            dropChar(context, *bucket);
+    if (context.instance == &instance)
+        context.instance = nullptr;
+    context.memory.instances.remove(instance);
+    fzenBlockFree(context, &instance);
+}
+
+std::uint16_t fzenInstanceSelect(FzenContext& context, const FzenFontRequest& request) {
+    if (context.instance) {
+        if (context.instance->request == request)
+            return fzenOk;
+        if (context.instance->charCount == 0)
+            fzenInstanceFree(context, *context.instance);
+    }
+    // Not current while a new one is allocated: eviction may free it.
+    context.instance = nullptr;
+
+    FzenList<FzenInstance>& instances = context.memory.instances;
+    FzenInstance* instance = instances.first;
+    while (instance && !(instance->request == request))
+        instance = instance->next;
+    if (instance) {
+        instances.moveFirst(*instance);
+    } else {
+        instance = fzenRecords<FzenInstance>(context, 1, FzenBudget::characters);
+        if (!instance)
+            return fzenErrorNoListMemory;
+        instance->request = request;
+        instances.addFirst(*instance);
+    }
+    for (FzenChar* c = context.memory.chars.first; c && !c->stale; c = c->next)
+        c->stale = true;
+    context.instance = instance;
+    return fzenOk;
+}
+
+FzenChar* fzenCharFind(FzenContext& context, std::uint32_t code) {
+    FzenInstance& instance = *context.instance;
+    FzenChar* character = instance.buckets[code & 255];
+    while (character && character->code != code)
+        character = character->bucketNext;
+    if (character && character->stale) {
+        character->stale = false;
+        context.memory.chars.moveFirst(*character);
+        removeFromBucket(instance, *character);
+        addToBucket(instance, *character);
+    }
+    return character;
+}
+
+void fzenCharInsert(FzenContext& context, FzenChar& character, std::uint32_t code) {
+    character.code = code;
+    character.instance = context.instance;
+    character.stale = false;
+    context.memory.chars.addFirst(character);
+    addToBucket(*context.instance, character);
+    ++context.instance->charCount;
+    if (character.dataSize > context.largeCharLimit)
+        context.memory.largeChar = &character;
+}

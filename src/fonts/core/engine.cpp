@@ -1,0 +1,209 @@
+#include "fonts/core/engine.h"
+
+#include <cstring>
+
+#include "fonts/core/bytes.h"
+#include "fonts/core/cache.h"
+#include "fonts/core/character.h"
+#include "fonts/core/symbol_sets.h"
+
+namespace {
+
+constexpr std::int32_t usualEmboldenFraction = 3277;  // about 0.05 em
+
+bool isKnownTechnology(const FzenContext& context, const FzenFontRequest& request) {
+    return context.technologies[(request.typeBits & fzenTypeTechnology) >> 12];
+}
+
+bool hasModuleName(const std::uint8_t* header) {
+    static constexpr char name[] = "EXTERNAL FONT MODULE";
+    return std::memcmp(header + 4, name, sizeof name) == 0;
+}
+
+// What a font header in memory says about its codes.
+struct HeaderCodes {
+    bool special = false;  // its font type has codes of its own
+    std::uint16_t symbolSet = 0;
+};
+
+// Reads a font header: byte 2 format, 3 font type, 4 name, 14 symbol set, 44 font number, 70 kind
+// of data.
+std::uint16_t readHeader(FzenContext& context, FzenFontRequest& request, HeaderCodes& codes) {
+    const std::uint8_t* header = request.fontData;
+    if (!header || request.fontDataSize < 71)
+        return fzenErrorNoData;
+    const bool holdsBitmaps =
+        request.flags & fzenFlagHeaderKind
+            ? header[70] != 1
+            : header[2] == 0 || header[2] == 20 || (header[2] == 16 && header[70] == 254);
+    const std::uint16_t technology = request.typeBits & fzenTypeTechnology;
+    if (holdsBitmaps || technology == fzenPostScript)
+        return fzenErrorNotSupported;
+
+    codes.special = header[3] > 2;
+    const bool mapped = request.symbolSet != fzenSymbolSetNone &&
+                        !(request.flags & fzenFlagGlyphCodes) && !codes.special;
+    if (!hasModuleName(header)) {
+        request.fontNumber = fzenBig32(header + 44) & 0xFFFFFF;
+        if (mapped)
+            codes.symbolSet = fzenSymbolSetLookup(context, request, fzenBig16(header + 14));
+    }
+    if (codes.special && !(request.flags & fzenFlagGlyphCodes))
+        codes.symbolSet = 56;
+    return fzenOk;
+}
+
+// Prepares the mapping of codes for the selected request.
+std::uint16_t selectSymbols(FzenContext& context, const HeaderCodes& codes) {
+    const FzenFontRequest& request = context.selected;
+    FzenSymbols& symbols = context.symbols;
+    const bool header = request.typeBits & fzenTypeHeader;
+    const bool glyphCodes = request.flags & fzenFlagGlyphCodes;
+    const bool ownMap = codes.symbolSet == 0 || codes.symbolSet == 56;
+    const bool mapped = request.symbolSet != fzenSymbolSetNone && !glyphCodes && !codes.special &&
+                        !(header && (request.symbolSet == 0xFFFC || ownMap));
+    symbols.wanted =
+        !(header && codes.symbolSet == 0) && request.symbolSet != fzenSymbolSetNone && !glyphCodes;
+
+    if (request.symbolSet == fzenSymbolSetNone)
+        return fzenOk;
+    if (!mapped && !codes.special)
+        fzenCodeRange(context, request);
+    if (glyphCodes)
+        return fzenOk;
+    return fzenSymbolSetSelect(context, request.symbolSet, request.typeBits) ? fzenOk
+                                                                             : fzenErrorSymbolSet;
+}
+
+void leaveTechnologies(FzenContext& context) {
+    for (const FzenTechTable* technology : context.technologies)
+        if (technology && technology->leave)
+            technology->leave(context);
+}
+
+}  // namespace
+
+std::uint16_t fzenInit(FzenContext& context) {
+    context = {};
+    context.rowAlignBits = 32;
+    context.largeCharLimit = 0xFFFF;
+    context.stateFlags = fzenNoFontList | fzenNoInstanceList | fzenNoDirectory;
+    context.memory.budgets[static_cast<int>(FzenBudget::characters)] = {384000, 384000};
+    context.memory.budgets[static_cast<int>(FzenBudget::font)] = {1024000, 1024000};
+    context.memory.budgets[static_cast<int>(FzenBudget::work)] = {384000, 384000};
+    return fzenOk;
+}
+
+void fzenTechnologyAdd(FzenContext& context, const FzenTechTable& technology) {
+    context.technologies[technology.technology >> 12] = &technology;
+}
+
+std::uint16_t fzenEnter(FzenContext& context) {
+    if (!(context.stateFlags & fzenNoFontList))
+        return fzenErrorFontsExist;
+    for (const FzenTechTable* technology : context.technologies) {
+        if (!technology || !technology->enter)
+            continue;
+        if (const std::uint16_t error = technology->enter(context)) {
+            leaveTechnologies(context);
+            return error;
+        }
+    }
+    context.stateFlags &= ~(fzenNoFontList | fzenNoInstanceList);
+    return fzenOk;
+}
+
+std::uint16_t fzenFontSelect(FzenContext& context, FzenFontRequest& request) {
+    if (!isKnownTechnology(context, request))
+        return (request.typeBits & fzenTypeTechnology) == fzenOwnFormat ? fzenErrorNoDirectory
+                                                                        : fzenErrorNotSupported;
+    if (request.emboldenFraction == 0)
+        request.emboldenFraction = usualEmboldenFraction;
+    if (request.emboldenFraction < 256 || request.emboldenFraction > 8192)
+        return fzenErrorEmboldenRange;
+
+    HeaderCodes codes;
+    if (request.typeBits & fzenTypeHeader) {
+        if (const std::uint16_t error = readHeader(context, request, codes))
+            return error;
+    } else {
+        request.fontNumber = 0;
+    }
+    if (request.flags & fzenFlagGlyphCodes) {
+        context.symbols.platform = request.cmapSelector & 15;
+        context.symbols.encoding = request.cmapSelector >> 4 & 15;
+    }
+    context.selected = request;
+    if (codes.symbolSet)
+        context.selected.symbolSet = codes.symbolSet;
+    if (const std::uint16_t error = fzenInstanceSelect(context, context.selected))
+        return error;
+    return selectSymbols(context, codes);
+}
+
+std::uint16_t fzenCharGet(FzenContext& context, std::uint32_t code, FzenChar*& character,
+                          std::uint16_t escapement) {
+    character = nullptr;
+    if (!context.instance)
+        return fzenErrorNoFont;
+    if ((context.selected.flags & fzenFlagGlyphCodes) &&
+        !(context.selected.typeBits & fzenTypeHeader))
+        code = context.substitutionCode;
+    character = fzenCharFind(context, code);
+    if (character)
+        return character->dataSize ? fzenOk : fzenErrorBlank;
+
+    const std::uint16_t result = fzenCharMake(context, code, escapement, character);
+    if (character)
+        fzenCharInsert(context, *character, code);
+    return result;
+}
+
+std::uint32_t fzenCachePurge(FzenContext& context) {
+    const auto remaining = [&context] {
+        return context.memory.budgets[static_cast<int>(FzenBudget::characters)].remaining +
+               context.memory.budgets[static_cast<int>(FzenBudget::font)].remaining;
+    };
+    const std::uint32_t before = remaining();
+    while (context.memory.instances.last)
+        fzenInstanceFree(context, *context.memory.instances.last);
+    fzenFontCacheFree(context);
+    return remaining() - before;
+}
+
+std::uint16_t fzenFontForget(FzenContext& context, const FzenFontRequest& request) {
+    for (FzenInstance* instance = context.memory.instances.first; instance;) {
+        FzenInstance* const next = instance->next;
+        if (instance->request.fontData == request.fontData)
+            fzenInstanceFree(context, *instance);
+        instance = next;
+    }
+    for (FzenFont* font = context.memory.fonts.first; font;) {
+        FzenFont* const next = font->next;
+        if (font->fontData == request.fontData)
+            fzenFontClose(context, *font);
+        font = next;
+    }
+    if (context.selected.fontData == request.fontData)
+        context.selected = {};
+    return fzenOk;
+}
+
+std::uint16_t fzenScratchRelease(FzenContext& context) {
+    fzenBuffersTrim(context, 0);
+    return fzenOk;
+}
+
+void fzenFontsRelease(FzenContext& context) {
+    while (context.memory.instances.last)
+        fzenInstanceFree(context, *context.memory.instances.last);
+    context.stateFlags |= fzenNoInstanceList;
+}
+
+void fzenFontListRelease(FzenContext& context) {
+    if (context.stateFlags & fzenNoFontList)
+        return;
+    fzenFontCacheFree(context);
+    leaveTechnologies(context);
+    context.stateFlags |= fzenNoFontList;
+}

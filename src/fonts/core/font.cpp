@@ -1,0 +1,205 @@
+#include "fonts/core/font.h"
+
+#include "fonts/core/context.h"
+#include "fonts/core/errors.h"
+#include "fonts/core/memory.h"
+#include "fonts/core/symbol_sets.h"
+#include "fonts/raster/contour_sense.h"
+
+// Open fonts stand in one list, the most recently used first; the font budget evicts from its end.
+// A font is known by the address and size of its data, its number, face and kind. A font file with
+// CFF outlines takes two objects: the TrueType one, which is in the list, and a PostScript one that
+// lives and dies with it.
+
+namespace {
+
+std::uint32_t identityKey(const FzenFontRequest& request) {
+    return (request.typeBits & 0x3C00u) + (request.flags & fzenFlagIdentity);
+}
+
+// What kind of data the font object reads.
+std::uint32_t technologyCode(const FzenContext& context) {
+    const FzenFontRequest& request = context.selected;
+    const bool header = request.typeBits & fzenTypeHeader;
+    if (request.flags & fzenFlagHeaderKind)
+        return header ? 3 : 2;
+    return (header ? 1 : 0) + (request.flags & fzenFlagIdentity ? 1 : 0);
+}
+
+bool isRequested(FzenContext& context, const FzenFont& font) {
+    const FzenFontRequest& request = context.selected;
+    if (font.fontData != request.fontData || font.fontDataSize != request.fontDataSize ||
+        font.fontNumber != request.fontNumber || font.faceIndex != request.faceIndex ||
+        font.identityKey != identityKey(request))
+        return false;
+    const FzenFont& drawing = font.subFont ? *font.subFont : font;
+    return !drawing.tech->nameMatch || drawing.tech->nameMatch(context, drawing);
+}
+
+const FzenTechTable* technologyOf(const FzenContext& context, std::uint16_t technology) {
+    return context.technologies[technology >> 12];
+}
+
+// A new object for the current request, not yet opened.
+FzenFont* newFont(FzenContext& context, const FzenTechTable& technology) {
+    auto* font = fzenRecords<FzenFont>(context, 1, FzenBudget::font);
+    if (!font)
+        return nullptr;
+    const FzenFontRequest& request = context.selected;
+    font->tech = &technology;
+    font->fontData = request.fontData;
+    font->fontDataSize = request.fontDataSize;
+    font->fontNumber = request.fontNumber;
+    font->faceIndex = request.faceIndex;
+    font->identityKey = identityKey(request);
+    font->requestTypeBits = request.typeBits;
+    font->requestFlags = request.flags;
+    font->technologyCode = technologyCode(context);
+    return font;
+}
+
+std::uint16_t openOnce(FzenContext& context, const FzenTechTable& technology, FzenFont*& font) {
+    font = newFont(context, technology);
+    if (!font)
+        return fzenErrorNoObjectMemory;
+    const std::uint16_t error = technology.open(context, *font);
+    if (error)
+        fzenRelease(context, font);
+    return error;
+}
+
+// Opens the PostScript font that draws the glyphs of `font`.
+std::uint16_t openSubFont(FzenContext& context, FzenFont& font) {
+    const FzenTechTable* technology = technologyOf(context, fzenPostScript);
+    if (!technology)
+        return fzenErrorNotSupported;
+    FzenFont* subFont = newFont(context, *technology);
+    if (!subFont)
+        return fzenErrorNoObjectMemory;
+    subFont->parent = &font;
+    subFont->hasSubFont = true;
+    subFont->cffOffset = font.cffOffset;
+    subFont->cffLength = font.cffLength;
+    const std::uint16_t error = technology->open(context, *subFont);
+    if (error)
+        fzenBlockFree(context, subFont);
+    else
+        font.subFont = subFont;
+    return error;
+}
+
+std::uint16_t openFont(FzenContext& context, FzenFont*& font) {
+    const std::uint16_t kind = context.selected.typeBits & fzenTypeTechnology;
+    const FzenTechTable* technology = technologyOf(context, kind);
+    if (!technology)
+        return fzenErrorNotSupported;
+    std::uint16_t error = openOnce(context, *technology, font);
+    if (error == fzenErrorNoFontMemory)
+        error = openOnce(context, *technology, font);
+    if (error)
+        return error;
+
+    context.memory.fonts.addFirst(*font);
+    font->inUse = true;  // the sub-font must not evict it
+    if (font->hasSubFont)
+        error = openSubFont(context, *font);
+    if (error)
+        fzenFontClose(context, *font);
+    return error;
+}
+
+// A font given as a header names its symbol set or the range of its codes itself.
+std::uint16_t takeHeaderCodes(FzenContext& context, FzenFont& font) {
+    const FzenFontRequest& request = context.selected;
+    if (!(request.typeBits & fzenTypeHeader) || request.symbolSet == fzenSymbolSetNone)
+        return fzenOk;
+    if (!context.symbols.wanted) {
+        fzenCodeRange(context, request);
+        return fzenOk;
+    }
+    if (fzenSymbolSetSelect(context, request.symbolSet, request.typeBits))
+        return fzenOk;
+    fzenFontClose(context, font);
+    return fzenErrorSymbolSet;
+}
+
+}  // namespace
+
+std::uint16_t fzenFontFind(FzenContext& context) {
+    FzenList<FzenFont>& fonts = context.memory.fonts;
+    FzenFont* font = fonts.first;
+    while (font && !isRequested(context, *font))
+        font = font->next;
+
+    // Until the new font is open, the old one keeps its place: a failing open must not cost it.
+    FzenFont* const old = context.font;
+    if (!font) {
+        std::uint16_t error = openFont(context, font);
+        if (!error)
+            error = takeHeaderCodes(context, *font);
+        if (error)
+            return error;
+    } else {
+        fonts.moveFirst(*font);
+        font->requestTypeBits = context.selected.typeBits;
+        font->requestFlags = context.selected.flags;
+        if (font->subFont) {
+            font->subFont->requestTypeBits = font->requestTypeBits;
+            font->subFont->requestFlags = font->requestFlags;
+        }
+        if (font->tech->reselect) {
+            if (const std::uint16_t error = font->tech->reselect(context, *font))
+                return error;
+        }
+    }
+    if (old && old != font)
+        old->inUse = false;
+    font->inUse = true;
+    context.font = font;
+    return fzenOk;
+}
+
+void fzenFontClose(FzenContext& context, FzenFont& font) {
+    if (font.subFont) {
+        font.subFont->tech->close(context, *font.subFont);
+        fzenSenseFree(context, *font.subFont);
+        fzenRelease(context, font.subFont);
+    }
+    font.tech->close(context, font);
+    fzenSenseFree(context, font);
+    // The size was set up inside the font.
+    context.sizedFont = nullptr;
+    if (context.font == &font)
+        context.font = nullptr;
+    context.memory.fonts.remove(font);
+    fzenBlockFree(context, &font);
+}
+
+void fzenFontCacheFree(FzenContext& context) {
+    while (context.memory.fonts.last)
+        fzenFontClose(context, *context.memory.fonts.last);
+}
+
+std::uint16_t fzenCharSelect(FzenContext& context, std::uint32_t code) {
+    if (const std::uint16_t error = fzenFontFind(context))
+        return error;
+    FzenFont& font = fzenDrawingFont(*context.font);
+    const FzenFontRequest& request = context.selected;
+    FzenSymbols& symbols = context.symbols;
+
+    std::uint16_t result = font.tech->selectChar(context, font, code);
+    if (result == fzenOk || request.symbolSet == fzenSymbolSetGlyphs)
+        return result;
+    const bool mapped = symbols.wanted || (request.flags & fzenFlagGlyphCodes);
+    if (!mapped || request.symbolSet == 0x8100 || request.symbolSet == 0x8200)
+        return result;
+
+    if (request.flags & fzenFlagAlternate) {
+        symbols.alternateLookup = true;
+        result = font.tech->selectChar(context, font, code);
+        symbols.alternateLookup = false;
+        if (result == fzenOk)
+            return result;
+    }
+    return fzenErrorNoCharacter;
+}

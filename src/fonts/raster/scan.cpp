@@ -1,0 +1,159 @@
+#include "fonts/raster/scan.h"
+
+#include <cstring>
+
+#include "fonts/core/character.h"
+#include "fonts/core/context.h"
+#include "fonts/core/errors.h"
+#include "fonts/raster/contour_sense.h"
+#include "fonts/raster/edges.h"
+#include "fonts/raster/metrics.h"
+
+// Places the glyph's box on the pixel grid, allocates the bitmap, and runs the outline through the
+// edge walker (edges.h) and the fill.
+
+namespace {
+
+constexpr std::int64_t longestSide = 32767;
+constexpr std::int64_t largestBitmap = 0x3FFF9B;  // bytes
+
+// The pixels that a glyph may touch: whole pixels around the centres inside its box.
+struct PixelBox {
+    std::int64_t left, bottom;  // device units, on pixel edges
+    std::int64_t columns, rows;
+};
+
+PixelBox fzenPixelBox(const FzenBox& box, std::int32_t shift) {
+    const std::int64_t unit = std::int64_t{1} << shift;
+    const std::int64_t half = unit >> 1;
+    PixelBox pixels;
+    pixels.left = (box.xMin + half) & -unit;
+    pixels.bottom = -((half - box.yMin) & -unit);
+    pixels.columns = (box.xMax + half - pixels.left) >> shift;
+    pixels.rows = (box.yMax + half - pixels.bottom) >> shift;
+    // A flat part between two rows still gets one.
+    if (pixels.rows == 0 && box.yMin != box.yMax)
+        pixels.rows = 1;
+    return pixels;
+}
+
+bool isTooLarge(const PixelBox& pixels) {
+    return pixels.columns < 0 || pixels.columns > longestSide || pixels.rows < 0 ||
+           pixels.rows > longestSide;
+}
+
+FzenScanPass makePass(const FzenContext& context, const PixelBox& pixels) {
+    FzenScanPass pass{};
+    pass.shift = context.size.shift;
+    pass.half = (1 << pass.shift) >> 1;
+    pass.rows = static_cast<std::int32_t>(pixels.rows);
+    pass.lastColumn = static_cast<std::int32_t>(pixels.columns);
+    pass.mirrored = context.size.mirrored;
+    return pass;
+}
+
+// The outline moves so that the box's corner comes to 0, 0 and the scanlines run through the
+// centres of pixel rows.
+std::uint16_t fzenScanRender(FzenContext& context, const FzenGlyphWork& work,
+                             const PixelBox& pixels, const FzenOutlineSink& sink) {
+    const std::int64_t half = (std::int64_t{1} << context.size.shift) >> 1;
+    return fzenOutlineRun(context, work, sink, static_cast<std::int32_t>(-pixels.left),
+                          static_cast<std::int32_t>(half - pixels.bottom));
+}
+
+std::uint16_t beginTrail(FzenContext& context, FzenScanPass& pass) {
+    const std::uint64_t size = (pass.rows + std::uint64_t{2}) * pass.bytesPerRow;
+    if (!fzenBufferRoom(context, context.buffers.trail, size))
+        return fzenErrorNoBitmapMemory;
+    std::memset(context.buffers.trail.data, 0, size);
+    pass.dropout = true;
+    pass.trail = {context.buffers.trail.data, pass.bytesPerRow, pass.rows, pass.lastColumn};
+    return fzenOk;
+}
+
+std::uint16_t fzenScanBitmapBegin(FzenContext& context, const FzenGlyphWork& work,
+                                  const PixelBox& pixels, FzenChar& character) {
+    FzenScanPass pass = makePass(context, pixels);
+    pass.bytesPerRow = character.bytesPerRow;
+    pass.bitmap = character.data();
+    if (context.size.dropout) {
+        if (const std::uint16_t error = beginTrail(context, pass))
+            return error;
+    }
+    const bool edgeLists = context.size.edgeLists;
+    std::uint16_t error = fzenScanRender(context, work, pixels, fzenScanSink(pass, edgeLists));
+    if (!error) {
+        if (edgeLists)
+            error = fzenEdgeListFill(context, pass);
+        else
+            fzenParityFill(pass);
+    }
+    if (!error && pass.dropout)
+        pass.trail.merge(pass.bitmap);
+    return error;
+}
+
+bool hasInk(const FzenChar& character, std::int32_t column) {
+    const std::uint8_t* byte = character.data() + (column >> 3);
+    for (int row = 0; row < character.rows; ++row, byte += character.bytesPerRow)
+        if (*byte & 0x80 >> (column & 7))
+            return true;
+    return false;
+}
+
+}  // namespace
+
+std::uint16_t fzenScanCharBitmap(FzenContext& context, const FzenGlyphWork& work,
+                                 FzenChar*& character) {
+    const PixelBox pixels = fzenPixelBox(context.glyph.box, context.size.shift);
+    if (isTooLarge(pixels))
+        return fzenErrorTooLarge;
+    if (pixels.rows == 0)
+        return fzenBlankChar(context, work, character);
+    // One column more than the box has: the crossings of right edges lie there.
+    const std::int64_t bytesPerRow =
+        (pixels.columns / context.rowAlignBits + 1) * (context.rowAlignBits / 8);
+    const std::int64_t size = bytesPerRow * pixels.rows;
+    if (size > largestBitmap)
+        return fzenErrorTooLarge;
+
+    character = static_cast<FzenChar*>(fzenCharAlloc(context, sizeof(FzenChar) + size));
+    if (!character)
+        return fzenErrorNoBitmapMemory;
+    fzenCharMetricsSet(context, work, *character);
+    character->dataSize = static_cast<std::uint32_t>(size);
+    character->bytesPerRow = static_cast<std::uint16_t>(bytesPerRow);
+    character->rows = static_cast<std::uint16_t>(pixels.rows);
+    character->width = static_cast<std::int16_t>(pixels.columns);
+    character->height = static_cast<std::int16_t>(pixels.rows);
+    fzenCharOriginSet(context, work, pixels.left,
+                      pixels.bottom + (pixels.rows << context.size.shift), *character);
+
+    const std::uint16_t error = fzenScanBitmapBegin(context, work, pixels, *character);
+    // Drop-out ink of right edges lies in the last column.
+    if (!error && context.size.dropout && character->width < longestSide &&
+        hasInk(*character, character->width))
+        ++character->width;
+    return error;
+}
+
+std::uint16_t fzenScanSense(FzenContext& context, const FzenGlyphWork& work) {
+    if (context.glyph.contours == 0)
+        return fzenContourSenseStore(context, *work.font, work.font->glyphIndex, nullptr, 0);
+    const PixelBox pixels = fzenPixelBox(context.glyph.box, context.size.shift);
+    if (isTooLarge(pixels))
+        return fzenErrorTooLarge;
+    FzenScanPass pass = makePass(context, pixels);
+    if (const std::uint16_t error = fzenScanRender(context, work, pixels, fzenScanSink(pass, true)))
+        return error;
+
+    auto* turned = fzenRecords<std::uint8_t>(context, pass.contours + 1, FzenBudget::work);
+    if (!turned)
+        return fzenErrorNoListMemory;
+    std::uint16_t error = fzenContourSenseScan(context, pass, turned);
+    if (!error)
+        error = fzenContourSenseStore(context, *work.font, work.font->glyphIndex, turned,
+                                      pass.contours);
+    fzenBlockFree(context, turned);
+    return error;
+}
