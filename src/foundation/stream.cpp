@@ -366,14 +366,6 @@ int64_t cmnStreamBuffered::seek(int64_t offset, uint32_t origin) {
     return reached;
 }
 
-bool cmnStreamBuffered::getSize(uint64_t* size) {
-    if (!link_)
-        return fail(cmnErrorNoLink);
-    if (use_ == Use::Writing && !flushBuffer())
-        return false;
-    return link_->getSize(size) || failAs(*link_);
-}
-
 bool cmnStreamBuffered::flush() {
     if (!link_)
         return fail(cmnErrorNoLink);

@@ -133,9 +133,9 @@ class cmnStreamBuffered : public cmnStreamLinked {
     bool peek(void* buffer, uint32_t n, uint32_t* got) override;
     bool read(void* buffer, uint32_t n, uint32_t* got) override;
     bool write(const void* buffer, uint32_t n, uint32_t* put) override;
-    // Writes pending bytes first; when that fails, the seek fails.
+    // Writes pending bytes first; when that fails, the seek fails. Positions are the link's; the
+    // position is 0 after linking, so link streams that stand at their beginning, or seek first.
     int64_t seek(int64_t offset, uint32_t origin) override;
-    bool getSize(uint64_t* size) override;
     bool flush() override;
     // Flushes, and closes the link when nobody else holds it; true only when both succeeded. Such a
     // link is aborted first when not all bytes reached it. A subclass whose own closing does more

@@ -194,10 +194,6 @@ bool cmnTranscodeUTF16::skipBom() {
     return skipMark("\xFF\xFE");
 }
 
-bool cmnTranscodeUTF8::getSize(uint64_t*) {
-    return fail(cmnErrorUnsupported);
-}
-
 int64_t cmnTranscodeUTF8::seek(int64_t offset, uint32_t origin) {
     const int64_t reached = cmnTranscode::seek(offset, origin);
     if (reached >= 0)

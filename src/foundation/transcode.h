@@ -39,7 +39,6 @@ class cmnTranscodeUTF8 : public cmnTranscode {
     using cmnTranscode::cmnTranscode;
     const char* encodingName() const override { return "utf-8"; }
     bool skipBom() override;
-    bool getSize(uint64_t* size) override;  // unsupported: the length in UTF-16 is not known
     bool peek(void* buffer, uint32_t n, uint32_t* got) override;
     bool read(void* buffer, uint32_t n, uint32_t* got) override;
     int64_t seek(int64_t offset, uint32_t origin) override;
