@@ -104,8 +104,7 @@ void streams() {
 class Idle : public xmlConsumer {
   public:
     uint32_t elements = 0;
-    uint32_t beginElement(const xmlName_t&, xmlDeclarations, const xmlAttributes&,
-                          void*) override {
+    uint32_t beginElement(const xmlName_t&, xmlDeclarations, const xmlAttributes&, void*) override {
         ++elements;
         return xmlContinue;
     }
