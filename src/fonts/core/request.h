@@ -3,27 +3,27 @@
 #include <array>
 #include <cstdint>
 
-// What kind of character a request asks for (`typeBits` & fzenKindMask).
-enum FzenOutputKind : std::uint16_t {
+// The parts of `typeBits`.
+enum FzenTypeBits : std::uint16_t {
+    // What kind of character is asked for.
     fzenKindBitmap = 0,
     fzenKindPolyline = 1,  // outline of straight lines, curves flattened
     fzenKindOutline = 2,   // outline with the font's own curves
     fzenKindCubic = 3,     // outline with cubic curves only
     fzenKindStrikes = 5,   // bitmap from the font's bitmap strikes only
     fzenKindMask = 15,
-};
 
-// Further bits of `typeBits`.
-enum FzenTypeBits : std::uint16_t {
-    fzenTypeNonZero = 0x0010,     // fill by the non-zero rule in place of even-odd
-    fzenTypeRescale = 0x0040,     // passed on; rescales fonts of 8782 units an em
-    fzenTypeHeader = 0x0400,      // `fontData` is a font header
-    fzenTypeInMemory = 0x0800,    // `fontData` is a font file in memory
-    fzenTypeTechnology = 0x3000,  // mask: one of the four below
+    fzenTypeNonZero = 0x0010,   // fill by the non-zero rule in place of even-odd
+    fzenTypeRescale = 0x0040,   // passed on; rescales fonts of 8782 units an em
+    fzenTypeHeader = 0x0400,    // `fontData` is a font header
+    fzenTypeInMemory = 0x0800,  // `fontData` is a font file in memory
+
+    // The technology.
     fzenOwnFormat = 0x0000,
     fzenPostScript = 0x1000,
     fzenTrueType = 0x2000,
     fzenCollection = 0x3000,
+    fzenTypeTechnology = 0x3000,  // their mask
 };
 
 // Bits of `flags`.
@@ -50,7 +50,7 @@ struct FzenFontRequest {
     std::uint64_t fontDataSize;    // no byte beyond it is read
     std::uint32_t fontNumber;
     std::uint32_t flags;     // FzenRequestFlags
-    std::uint16_t typeBits;  // FzenOutputKind | FzenTypeBits
+    std::uint16_t typeBits;  // FzenTypeBits
     std::uint16_t symbolSet;
     std::uint16_t faceIndex;  // face in a collection file
 

@@ -13,8 +13,10 @@ void FzenTrail::set(std::int32_t row, std::int32_t from, std::int32_t to) {
         return;
     from = std::max(from, 0);
     to = std::min(to, lastColumn_ + 1);
-    if (from < to)
-        fzenInkSpan(pixels_ + std::size_t(rows_ + 1 - row) * bytesPerRow_, from, to);
+    if (from >= to)
+        return;
+    inked_ = true;
+    fzenInkSpan(pixels_ + std::size_t(rows_ + 1 - row) * bytesPerRow_, from, to);
 }
 
 void FzenTrail::join(std::int32_t previous, const FzenTrailCrossing& current) {
@@ -55,6 +57,11 @@ void FzenTrail::endContour() {
         join(last_, firstShort_);
     if (crossed_)
         join(last_, first_);
+    // A dot that holds no pixel centre and crosses nothing.
+    if (!inked_ && shortFirst_) {
+        const std::int32_t column = std::min(firstShort_.column, lastColumn_);
+        set(firstShort_.row + !firstShort_.rising, column, column + 1);
+    }
 }
 
 void FzenTrail::merge(std::uint8_t* bitmap) const {

@@ -23,7 +23,7 @@ class FzenTrail {
         : pixels_(pixels), bytesPerRow_(bytesPerRow), rows_(rows), lastColumn_(lastColumn) {}
     FzenTrail() = default;
 
-    void beginContour() { crossed_ = shortFirst_ = shortPending_ = false; }
+    void beginContour() { inked_ = crossed_ = shortFirst_ = shortPending_ = false; }
     // A segment crosses a scanline.
     void crossing(const FzenTrailCrossing& crossing);
     // A segment lies between two scanlines; `row` is the next scanline in its direction, `column`
@@ -43,6 +43,7 @@ class FzenTrail {
     std::int32_t rows_ = 0;
     std::int32_t lastColumn_ = 0;
 
+    bool inked_ = false;              // the contour left a pixel
     bool crossed_ = false;            // the contour crossed a scanline
     FzenTrailCrossing first_{};       // its first crossing
     std::int32_t last_ = 0;           // column of its last crossing
