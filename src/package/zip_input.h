@@ -21,8 +21,6 @@ class zipInput {
     // Whether n bytes (at most the capacity) stand in the window; reads on as needed. False at the
     // stream's end and when it fails.
     bool need(size_t n);
-    // As much as one read gives, without a certain need; false when nothing came.
-    bool more() { return need(available() + 1); }
     const uint8_t* data() const { return window_.get() + begin_; }
     size_t available() const { return end_ - begin_; }
     void consume(size_t n) {

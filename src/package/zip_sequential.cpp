@@ -76,7 +76,7 @@ opcZipMember* opcZip::walk() {
             cmnErrorLog::Add(13, 1, cmnRecordAndThrow, header,
                              "%s: Archive encryption is unsupported", entry.name);
         if (fault != zipFault::None)
-            cmnErrorLog::Add(13, 1, cmnRecordAndThrow, header, "%s: Malformed archive header",
+            cmnErrorLog::Add(13, 1, cmnRecordAndThrow, header, "Malformed archive header; nm: %s",
                              entry.name);
         entry.headerOffset = input.position();
         input.consume(zipLocalLength(input.data()));
@@ -130,13 +130,13 @@ bool opcZip::copyToDescriptor(zipBacking::Sink& sink, zipEntry& entry) {
         input.consume(n);
         return kept;
     };
-    while (input.more()) {
+    while (input.need(sizeof signature)) {
         const size_t window = input.available();
         const auto* found =
             static_cast<const uint8_t*>(memmem(input.data(), window, signature, sizeof signature));
         // A signature may begin in the window's last bytes.
-        const size_t before = found ? static_cast<size_t>(found - input.data())
-                                    : window - std::min(window, sizeof signature - 1);
+        const size_t before =
+            found ? static_cast<size_t>(found - input.data()) : window - (sizeof signature - 1);
         if (!pass(before))
             return false;
         if (!found)

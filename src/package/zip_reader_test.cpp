@@ -1,0 +1,279 @@
+#include "package/zip_reader.h"
+
+#include <doctest/doctest.h>
+
+#include <functional>
+#include <random>
+
+#include "package/test_archives.h"
+
+namespace {
+
+// Text that compresses, and text that doesn't.
+std::string words(size_t size, unsigned seed = 1) {
+    std::minstd_rand random(seed);
+    std::string text;
+    while (text.size() < size)
+        text += "word" + std::to_string(random() % 1000) + ' ';
+    return text.substr(0, size);
+}
+std::string noise(size_t size) {
+    std::minstd_rand random(7);
+    std::string text(size, '\0');
+    for (char& c : text)
+        c = static_cast<char>(random() >> 8);
+    return text;
+}
+
+// Opens an archive's bytes through its directory, or front to back.
+std::unique_ptr<opcZip> openZip(const std::string& bytes, bool arriving,
+                                const opcOptions& options = {}) {
+    cmnRef<cmnStream> stream;
+    if (arriving)
+        stream = cmnMake<ArrivingStream>(bytes, 777);
+    else
+        stream = cmnMake<cmnStreamMem>(std::string_view(bytes));
+    return std::make_unique<opcZip>(stream.get(), options);
+}
+
+std::string readMember(opcZip& zip, const std::string& name, bool random = false) {
+    const std::u16string wide = platformWide(name);
+    const std::u16string_view names[] = {wide};
+    uint32_t index;
+    opcZipMember* member = zip.memberFind(names, index, opcNoLimit);
+    return member ? readWhole(*zip.memberOpen(*member, random)) : "(absent)";
+}
+
+// What is wrong with reading `contents` from the archive, in both ways and all settings.
+std::string mismatches(const std::string& bytes, const Contents& contents) {
+    std::string wrong;
+    for (int setting = 0; setting < 8; ++setting) {
+        const bool arriving = setting & 1;
+        opcOptions options;
+        options.backingDecode = setting & 2;
+        options.backingDistribute = setting & 4;
+        options.backingMemory = setting & 4 ? 100000 : size_t{1} << 20;  // most goes to files
+        TestLog log;
+        auto zip = openZip(bytes, arriving, options);
+        for (auto at = contents.rbegin(); at != contents.rend(); ++at)
+            for (bool random : {false, true})
+                if (readMember(*zip, at->first, random) != at->second)
+                    wrong += at->first + " in setting " + std::to_string(setting) + "\n";
+        if (readMember(*zip, "none") != "(absent)" || !zip->checkIntegrity())
+            wrong += "integrity in setting " + std::to_string(setting) + "\n";
+        wrong += log.text();
+    }
+    return wrong;
+}
+
+}  // namespace
+
+TEST_CASE("archives of other tools read the same both ways") {
+    Contents contents{
+        {"empty.txt", ""},
+        {"small.txt", "small"},
+        {"Documents/1/Pages/1.fpage", words(300000)},
+        {"noise.bin", noise(150000)},
+        // Looks like a member's end, but for the sizes.
+        {"descriptor.bin", words(40000) +
+                               std::string("PK\7\x08"
+                                           "1234\5\0\0\0\5\0\0\0PK\3\4",
+                                           20) +
+                               words(100)},
+    };
+    TestFolder folder;
+    std::string files;
+    for (const auto& [name, content] : contents) {
+        folder.write("in/" + name, content);
+        files += " " + name;
+    }
+    folder.write("unseekable.py", R"(
+import sys, zipfile
+class Pipe:
+    def __init__(self, name): self.file = open(name, 'wb')
+    def write(self, data): return self.file.write(data)
+    def flush(self): self.file.flush()
+for method, zip64 in (0, 0), (8, 0), (0, 1), (8, 1):
+    for kind in 'seekable', 'pipe':
+        name = f'{kind}{method}{zip64}.zip'
+        out = Pipe(name) if kind == 'pipe' else name
+        with zipfile.ZipFile(out, 'w', method) as archive:
+            for file in sys.argv[1:]:
+                with archive.open(zipfile.ZipInfo(file), 'w', force_zip64=bool(zip64)) as member:
+                    member._compress_type = method
+                    member.write(open('in/' + file, 'rb').read())
+)");
+    REQUIRE(folder.run("python3 unseekable.py" + files));
+    REQUIRE(folder.run("cd in && zip -qX ../plain.zip" + files + " && zip -q0 ../stored.zip" +
+                       files + " && zip -q -fd ../late.zip" + files + " && zip -q -" + files +
+                       " | cat > ../piped.zip"));
+    int archives = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path))
+        if (entry.path().extension() == ".zip") {
+            ++archives;
+            INFO(entry.path().filename().string());
+            CHECK(mismatches(folder.read(entry.path().filename()), contents) == "");
+        }
+    CHECK(archives == 12);
+}
+
+TEST_CASE("an arriving archive is read no further than needed, and found members stay") {
+    TestLog log;
+    Contents contents;
+    for (char c = 'a'; c < 'k'; ++c)
+        contents[std::string(1, c)] = words(100000, static_cast<unsigned>(c));
+    const std::string bytes = makeArchive(contents, false);
+    const auto stream = cmnMake<ArrivingStream>(bytes);
+    opcZip zip(stream.get(), {});
+    CHECK(readMember(zip, "B") == contents["b"]);
+    CHECK(stream->arrived() < 300000);
+    const auto held = [&] {
+        const std::u16string_view names[] = {u"z", u"a"};
+        uint32_t index = 0;
+        opcZipMember* member = zip.memberFind(names, index, 0);
+        CHECK(index == 1);
+        auto opened = zip.memberOpen(*member, false);
+        zip.memberDiscard(*member);
+        return opened;
+    }();
+    CHECK(readMember(zip, "j") == contents["j"]);
+    CHECK(readMember(zip, "a") == "(absent)");
+    CHECK(readWhole(*held) == contents["a"]);
+    CHECK(zip.checkIntegrity());
+    CHECK(log.text() == "");
+}
+
+TEST_CASE("member streams seek") {
+    TestLog log;
+    const std::string content = words(300000);
+    for (const bool compress : {false, true})
+        for (const bool random : {false, true}) {
+            const std::string bytes = makeArchive({{"a", content}}, compress);
+            auto zip = openZip(bytes, false);
+            const std::u16string_view names[] = {u"a"};
+            uint32_t index, got;
+            const auto stream = zip->memberOpen(*zip->memberFind(names, index, 0), random);
+            CHECK(stream->seek(0, cmnFromEnd) == 300000);
+            int wrong = 0;
+            std::minstd_rand generator(3);
+            for (int i = 0; i < 60; ++i) {
+                const uint32_t at = generator() % 300000, n = generator() % 40000;
+                std::string peeked(n, '\0'), read(n, '\0');
+                wrong += stream->seek(at, cmnFromBegin) != at;
+                wrong += !stream->peek(peeked.data(), n, &got);
+                wrong += peeked.substr(0, got) != content.substr(at, got);
+                wrong += !stream->read(read.data(), n, &got);
+                wrong += read.substr(0, got) != content.substr(at, n);
+            }
+            CHECK(wrong == 0);
+            CHECK(stream->seek(1, cmnFromEnd) == -1);
+            CHECK(stream->seek(-300001, cmnFromEnd) == -1);
+        }
+}
+
+TEST_CASE("damaged archives fail with an event") {
+    opcOptions early;
+    early.lateHeaders = false;
+    const Contents contents{{"a/one", words(3000)}, {"two", words(500)}};
+    // With sizes in the headers, and with descriptors; stored, and deflated.
+    const std::string stored = makeArchive(contents, false, early);
+    const std::string late = makeArchive(contents, false);
+    const std::string deflated = makeArchive(contents, true, early);
+    const std::string lateDeflated = makeArchive(contents, true);
+    auto findLast = [](const std::string& in, const char* what) {
+        return in.rfind(what, std::string::npos, 4);
+    };
+    auto patched = [](std::string bytes, size_t at, std::string_view with) {
+        return bytes.replace(at, with.size(), with);
+    };
+    // Everything is read; the first event, or "" for success.
+    auto outcome = [&](const std::string& bytes, bool arriving) {
+        TestLog log;
+        try {
+            auto zip = openZip(bytes, arriving);
+            for (const auto& [name, content] : contents)
+                if (readMember(*zip, name) == "(failed)")
+                    return log.text();
+            if (zip->checkIntegrity())
+                return std::string();
+        } catch (const std::exception&) {
+        }
+        return log.text().empty() ? std::string("(no event)") : log.text();
+    };
+
+    // Cut anywhere, nothing is taken for whole.
+    int accepted = 0;
+    for (const std::string& whole : {stored, late, deflated, lateDeflated}) {
+        CHECK(outcome(whole, false) == "");
+        CHECK(outcome(whole, true) == "");
+        for (size_t length = 0; length < whole.size();
+             length += length < whole.size() - 300 ? 7 : 1)
+            for (const bool arriving : {false, true}) {
+                const std::string event = outcome(whole.substr(0, length), arriving);
+                accepted += event.empty() || event == "(no event)";
+            }
+    }
+    CHECK(accepted == 0);
+
+    using namespace std::string_literals;
+    const size_t central = stored.find("PK\1\2"), second = findLast(stored, "PK\1\2");
+    const size_t end = findLast(stored, "PK\5\6");
+    struct Case {
+        const char* what;
+        std::string bytes;
+        bool arriving;
+        const char* event;
+    } cases[] = {
+        {"unknown method", patched(stored, 8, "\x0c"), true,
+         "Unsupported archive compression method; mth: 12"},
+        {"encrypted", patched(stored, 6, "\1"), true, "Archive encryption is unsupported"},
+        {"NUL in a name", patched(stored, 31, "\0"s), true, "Malformed archive header"},
+        {"NUL in a name", patched(stored, central + 47, "\0"s), false, "Failed to load central"},
+        {"stray bytes behind the end", stored + "x", false, "Failed to load central"},
+        {"wrong count", patched(stored, end + 10, "\1"), false, "Failed to load central"},
+        {"directory offset beyond the end", patched(stored, end + 18, "\x7f"), false,
+         "Failed to load central"},
+        {"size beyond the directory", patched(stored, second + 22, "\x7f"), false,
+         "Failed to load central"},
+        {"overlap", patched(stored, second + 42, "\0\0"s), false, "Failed to load central"},
+        {"CRC in the directory", patched(stored, second + 16, "?"), true,
+         "Archive member CRC mismatch; nm: two"},
+        {"time in the directory", patched(stored, second + 12, "??"), true,
+         "mismatched time stamps"},
+        {"corrupt data", patched(deflated, 35, "\7"), false, "a/one: Failed to decompress"},
+        {"corrupt data", patched(lateDeflated, 35, "\7"), true, "a/one: Failed to decompress"},
+    };
+    for (const Case& test : cases) {
+        INFO(std::string(test.what), std::string(test.arriving ? ", arriving" : ""));
+        CHECK(outcome(test.bytes, test.arriving).find(test.event) != std::string::npos);
+    }
+    TestLog log;
+    const std::string leaf = makeArchive({{"a", "1"}, {"a/b", "2"}});
+    CHECK(!openZip(leaf, true)->checkIntegrity());
+    CHECK(log.text() == "Interior leaf not allowed in member path; nm: a/b\n");
+}
+
+TEST_CASE("random damage never does harm") {
+    opcOptions early;
+    early.lateHeaders = false;
+    std::minstd_rand random(11);
+    for (const bool late : {false, true}) {
+        const Contents contents{{"one", words(300)}, {"two", words(100)}};
+        const std::string whole = makeArchive(contents, true, late ? opcOptions() : early);
+        for (int i = 0; i < 1500; ++i) {
+            std::string bytes = whole;
+            for (int n = 0; n <= i % 3; ++n)
+                bytes[random() % bytes.size()] = static_cast<char>(random() >> 5);
+            TestLog log;
+            for (const bool arriving : {false, true}) {
+                try {
+                    auto zip = openZip(bytes, arriving);
+                    readMember(*zip, "two", i & 1);
+                    readMember(*zip, "one", i & 2);
+                    zip->checkIntegrity();
+                } catch (const cmnException&) {
+                }
+            }
+        }
+    }
+}
