@@ -92,3 +92,11 @@ class IPrinterPropertyBag : public IUnknown {
     // The text becomes a VT_BSTR that the caller clears.
     virtual HRESULT GetString(const char16_t* name, VARIANT* value) = 0;
 };
+
+// What the filter's library exports for the pipeline.
+inline constexpr GUID platformFilterClass = platformPipelineId(0);
+extern "C" {
+using DllGetClassObjectFunction = HRESULT (*)(const GUID& classId, const GUID& interfaceId,
+                                              void** object);
+using DllCanUnloadNowFunction = HRESULT (*)();
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string>
+
+#include "host/printer.h"
+#include "platform/pipeline.h"
+
+// Runs one document through a filter, as the print pipeline does: input file, printer and output
+// file, which is made only when there is printer data. Everything happens on a thread of its own
+// with a large stack, as documents may nest deeply. SIGINT and SIGTERM shut the job down. `error`
+// tells a reason that the filter hasn't logged itself.
+bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, std::u16string_view input,
+                std::u16string_view output, std::string& error);

@@ -1,0 +1,103 @@
+// The program behind ./print.
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "host/job.h"
+#include "host/objects.h"
+#include "platform/module.h"
+#include "platform/path.h"
+
+namespace {
+
+constexpr char kUsage[] =
+    "usage: ./print [--printer DIR] [--out DIR] [--output FILE] FILE.xps\n"
+    "\n"
+    "  --printer DIR   the printer: a folder with the driver's files and printer.txt\n"
+    "  --out DIR       where page bitmaps go when the printer has no device module (out)\n"
+    "  --output FILE   where the printer data goes (printer.data in the --out folder)\n";
+
+struct Arguments {
+    std::string printer, out = "out", output, input;
+};
+
+bool readArguments(int count, char** texts, Arguments& arguments) {
+    for (int i = 1; i < count; ++i) {
+        const std::string_view text = texts[i];
+        std::string* const value = text == "--printer"  ? &arguments.printer
+                                   : text == "--out"    ? &arguments.out
+                                   : text == "--output" ? &arguments.output
+                                                        : nullptr;
+        if (value && i + 1 < count)
+            *value = texts[++i];
+        else if (!value && !text.starts_with("--") && arguments.input.empty())
+            arguments.input = text;
+        else
+            return false;
+    }
+    return !arguments.input.empty();
+}
+
+int fail(const std::string& reason) {
+    fprintf(stderr, "print: %s\n", reason.c_str());
+    return 1;
+}
+
+// The filter of the library beside this program; null with the reason in `error`.
+hostPointer<IPrintPipelineFilter> openFilter(platformModule& module, std::string& error) {
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+    const std::string library = program.parent_path() / "liblumidrax.so";
+    void* filter = nullptr;
+    if (!std::filesystem::exists(library)) {
+        error = "the print filter isn't built yet (no " + library + ")";
+    } else if (module.load(platformWide(library)) != ERROR_SUCCESS) {
+        error = "cannot load " + library;
+    } else {
+        const auto make = module.entry<DllGetClassObjectFunction>("DllGetClassObject");
+        if (!make || FAILED(make(platformFilterClass, IPrintPipelineFilter::id, &filter)))
+            error = library + " offers no print filter";
+    }
+    return hostPointer(static_cast<IPrintPipelineFilter*>(filter));
+}
+
+bool print(const Arguments& arguments, std::string& error) {
+    namespace fs = std::filesystem;
+    platformModule module;
+    const auto filter = openFilter(module, error);
+    if (!filter)
+        return false;
+
+    std::error_code problem;
+    const bool isNewFolder = fs::create_directories(arguments.out, problem);
+    if (problem) {
+        error = "cannot make the folder " + arguments.out;
+        return false;
+    }
+    const std::string out = fs::canonical(arguments.out);
+    hostPrinter printer(platformWide(out));
+    if (!arguments.printer.empty()) {
+        const std::string folder = fs::absolute(arguments.printer);
+        if (!printer.load(platformWide(folder), error))
+            return false;
+    }
+    const std::string output = arguments.output.empty() ? out + "/printer.data" : arguments.output;
+    const bool isPrinted = hostRunJob(*filter.get(), printer, platformWide(arguments.input),
+                                      platformWide(output), error);
+    if (isNewFolder)
+        rmdir(out.c_str());  // stays when there is something in it
+    return isPrinted;
+}
+
+}  // namespace
+
+int main(int count, char** texts) {
+    Arguments arguments;
+    if (!readArguments(count, texts, arguments)) {
+        fputs(kUsage, stderr);
+        return 1;
+    }
+    std::string error;
+    return print(arguments, error) ? 0 : fail(error);
+}

@@ -1,0 +1,157 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "platform/file.h"
+#include "platform/pipeline.h"
+
+// The objects that the print pipeline gives a filter.
+
+// Holds a reference to a COM object.
+template <class Interface>
+class hostPointer {
+  public:
+    hostPointer() = default;
+    // Takes over the caller's reference.
+    explicit hostPointer(Interface* object) : object_(object) {}
+    hostPointer(hostPointer&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+    hostPointer& operator=(hostPointer&& other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
+    ~hostPointer() {
+        if (object_)
+            object_->Release();
+    }
+    Interface* get() const { return object_; }
+    Interface* operator->() const { return object_; }
+    explicit operator bool() const { return object_ != nullptr; }
+
+  private:
+    Interface* object_ = nullptr;
+};
+
+template <class Object, class... Arguments>
+hostPointer<Object> hostMake(Arguments&&... arguments) {
+    return hostPointer<Object>(new Object(std::forward<Arguments>(arguments)...));
+}
+
+// Reference counting and QueryInterface for a class of one interface. New objects have one
+// reference.
+template <class Interface>
+class hostObject : public Interface {
+  public:
+    HRESULT QueryInterface(const GUID& id, void** object) override {
+        const bool isKnown = id == Interface::id || id == IID_IUnknown;
+        *object = isKnown ? static_cast<Interface*>(this) : nullptr;
+        if (isKnown)
+            AddRef();
+        return isKnown ? S_OK : E_NOINTERFACE;
+    }
+    ULONG AddRef() override { return ++references_; }
+    ULONG Release() override {
+        const ULONG left = --references_;
+        if (left == 0)
+            delete this;
+        return left;
+    }
+
+  protected:
+    virtual ~hostObject() = default;
+
+  private:
+    std::atomic<ULONG> references_ = 1;
+};
+
+class hostReader : public hostObject<IPrintReadStream> {
+  public:
+    explicit hostReader(platformFile file) : file_(std::move(file)) {}
+    HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
+    HRESULT ReadBytes(void* buffer, ULONG count, ULONG* read, BOOL* endOfFile) override;
+
+  private:
+    platformFile file_;
+};
+
+// Makes a new reader over the same file each time.
+class hostReaderFactory : public hostObject<IPrintReadStreamFactory> {
+  public:
+    explicit hostReaderFactory(std::u16string path) : path_(std::move(path)) {}
+    HRESULT GetStream(IPrintReadStream** stream) override;
+
+  private:
+    std::u16string path_;
+};
+
+// Writes a file that is made with the first byte; what was there before is removed at once.
+class hostWriter : public hostObject<IPrintWriteStream> {
+  public:
+    explicit hostWriter(std::u16string path);
+    HRESULT WriteBytes(const void* buffer, ULONG count, ULONG* written) override;
+    void Close() override;
+    // True when no write and no close failed.
+    bool isGood() const { return isGood_; }
+
+  private:
+    std::u16string path_;
+    platformFile file_;
+    bool isGood_ = true;
+};
+
+class hostCommunicator : public hostObject<IInterFilterCommunicator> {
+  public:
+    hostCommunicator(hostReader& reader, hostWriter& writer) : reader_(reader), writer_(writer) {}
+    HRESULT RequestReader(void** reader) override;
+    HRESULT RequestWriter(void** writer) override;
+
+  private:
+    hostReader& reader_;
+    hostWriter& writer_;
+};
+
+class hostProperties : public hostObject<IPrintPipelinePropertyBag> {
+  public:
+    ~hostProperties() override;
+    HRESULT AddProperty(const char16_t* name, const VARIANT* value) override;
+    HRESULT GetProperty(const char16_t* name, VARIANT* value) override;
+    BOOL DeleteProperty(const char16_t* name) override;
+
+    void addText(const char16_t* name, std::u16string_view text);
+    void addNumber(const char16_t* name, VARTYPE type, uint64_t number);
+    void addObject(const char16_t* name, VARTYPE type, IUnknown& object);
+
+  private:
+    std::map<std::u16string, VARIANT> values_;
+};
+
+class hostProgress : public hostObject<IPrintPipelineProgressReport> {
+  public:
+    HRESULT ReportProgress(int32_t) override { return S_OK; }
+};
+
+class hostControl : public hostObject<IPrintPipelineManagerControl> {
+  public:
+    HRESULT RequestShutdown(HRESULT reason, IUnknown* errorInformation) override;
+    HRESULT FilterFinished() override;
+    HRESULT shutdownReason() const { return shutdownReason_; }  // S_OK without a request
+    bool isFinished() const { return isFinished_; }
+
+  private:
+    std::atomic<HRESULT> shutdownReason_ = S_OK;
+    std::atomic<bool> isFinished_ = false;
+};
+
+// The print queue's own texts.
+class hostQueueProperties : public hostObject<IPrinterPropertyBag> {
+  public:
+    explicit hostQueueProperties(std::map<std::u16string, std::u16string> texts)
+        : texts_(std::move(texts)) {}
+    HRESULT GetString(const char16_t* name, VARIANT* value) override;
+
+  private:
+    std::map<std::u16string, std::u16string> texts_;
+};

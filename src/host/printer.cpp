@@ -1,0 +1,201 @@
+#include "host/printer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <fstream>
+#include <mutex>
+
+#include "platform/file.h"
+#include "platform/path.h"
+
+namespace {
+
+constexpr std::u16string_view kValuesFile = u"printer.txt";
+
+std::string lowered(std::string text) {
+    for (char& letter : text) {
+        if (letter >= 'A' && letter <= 'Z')
+            letter = char(letter + 0x20);
+    }
+    return text;
+}
+
+std::string keyOf(std::string_view section, std::string_view name) {
+    return lowered(std::string(section) + '\n' + std::string(name));
+}
+
+std::string_view trimmed(std::string_view text) {
+    constexpr char blanks[] = " \t\r";
+    const size_t begin = text.find_first_not_of(blanks);
+    return begin == text.npos ? std::string_view()
+                              : text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
+}
+
+void appendText(std::vector<uint8_t>& value, std::u16string_view text) {
+    for (const char16_t unit : text) {
+        value.push_back(uint8_t(unit));
+        value.push_back(uint8_t(unit >> 8));
+    }
+    value.insert(value.end(), 2, 0);
+}
+
+// One or more texts in quotes, with commas between them. A list ends with an empty text.
+bool readTexts(std::string_view source, std::vector<uint8_t>& value) {
+    int count = 0;
+    for (;; ++count) {
+        const size_t end = source.find('"', 1);
+        if (!source.starts_with('"') || end == source.npos)
+            return false;
+        appendText(value, platformWide(source.substr(1, end - 1)));
+        source = trimmed(source.substr(end + 1));
+        if (source.empty())
+            break;
+        if (source[0] != ',')
+            return false;
+        source = trimmed(source.substr(1));
+    }
+    if (count > 0)
+        appendText(value, {});
+    return true;
+}
+
+bool readHex(std::string_view source, std::vector<uint8_t>& value) {
+    while (!(source = trimmed(source)).empty()) {
+        uint8_t byte = 0;
+        const auto [end, error] = std::from_chars(
+            source.data(), source.data() + std::min<size_t>(source.size(), 2), byte, 16);
+        if (error != std::errc())
+            return false;
+        value.push_back(byte);
+        source.remove_prefix(size_t(end - source.data()));
+    }
+    return true;
+}
+
+bool readNumber(std::string_view source, std::vector<uint8_t>& value) {
+    const bool isHex = source.starts_with("0x");
+    if (isHex)
+        source.remove_prefix(2);
+    uint32_t number = 0;
+    const char* last = source.data() + source.size();
+    const auto [end, error] = std::from_chars(source.data(), last, number, isHex ? 16 : 10);
+    for (int shift = 0; shift < 32; shift += 8)
+        value.push_back(uint8_t(number >> shift));
+    return error == std::errc() && end == last;
+}
+
+bool endsWith(std::u16string_view name, std::string_view ending) {
+    return lowered(platformNarrow(name)).ends_with(ending);
+}
+
+}  // namespace
+
+bool hostPrinter::load(std::u16string_view folder, std::string& error) {
+    folder_ = folder;
+    if (!folder_.ends_with(u'/'))
+        folder_ += u'/';
+    std::vector<std::u16string> names;
+    if (platformFolderFiles(folder_, names) != ERROR_SUCCESS) {
+        error = "no folder " + platformNarrow(folder_);
+        return false;
+    }
+    if (std::erase(names, kValuesFile) > 0 && !readValues(error))
+        return false;
+
+    std::u16string data = jobText(u"DataFile");
+    if (data.empty()) {
+        const auto found = std::find_if(names.begin(), names.end(), [](const std::u16string& name) {
+            return endsWith(name, ".gpd") || endsWith(name, ".ppd");
+        });
+        data = found == names.end() ? std::u16string() : *found;
+    } else if (std::find(names.begin(), names.end(), data) == names.end()) {
+        error = "printer.txt: DataFile names no file of the folder";
+        return false;
+    }
+    hasDriver_ = !names.empty();
+    files_ = {};
+    for (const std::u16string& name : names) {
+        if (name == data)
+            files_.data = pathOf(name);
+        else
+            files_.dependent.push_back(pathOf(name));
+    }
+    return true;
+}
+
+bool hostPrinter::readValues(std::string& error) {
+    std::ifstream file(platformNativePath(pathOf(kValuesFile)));
+    std::string section;
+    int number = 1;
+    for (std::string line; std::getline(file, line); ++number) {
+        if (!readLine(trimmed(line), section)) {
+            error = "printer.txt, line " + std::to_string(number) + ": " + line;
+            return false;
+        }
+    }
+    return true;
+}
+
+bool hostPrinter::readLine(std::string_view line, std::string& section) {
+    if (line.empty() || line[0] == '#')
+        return true;
+    if (line[0] == '[') {
+        section = line.substr(1, line.size() - 2);
+        return line.ends_with(']') &&
+               (section == "job" || section == "queue" || section.starts_with("user "));
+    }
+    const size_t equals = line.find('=');
+    if (equals == line.npos)
+        return false;
+    const std::string_view name = trimmed(line.substr(0, equals));
+    const std::string_view source = trimmed(line.substr(equals + 1));
+    if (section == "job" || section == "queue") {
+        if (source.size() < 2 || !source.starts_with('"') || !source.ends_with('"'))
+            return false;
+        auto& texts = section == "job" ? job_ : queue_;
+        texts[platformWide(name)] = platformWide(source.substr(1, source.size() - 2));
+        return true;
+    }
+    std::vector<uint8_t> value;
+    const bool isGood = source.starts_with('"')      ? readTexts(source, value)
+                        : source.starts_with("hex ") ? readHex(source.substr(4), value)
+                                                     : readNumber(source, value);
+    values_[keyOf(section, name)] = std::move(value);
+    return isGood;
+}
+
+bool hostPrinter::dataValue(std::u16string_view name, std::vector<uint8_t>& value) {
+    const auto found = values_.find(keyOf("", platformNarrow(name)));
+    if (found == values_.end())
+        return false;
+    value = found->second;
+    return true;
+}
+
+bool hostPrinter::userValue(std::u16string_view key, std::u16string_view name,
+                            std::vector<uint8_t>& value) {
+    const auto found = values_.find(keyOf("user " + platformNarrow(key), platformNarrow(name)));
+    if (found == values_.end())
+        return false;
+    value = found->second;
+    return true;
+}
+
+bool hostPrinter::driverFiles(platformDriverFiles& files) {
+    files = files_;
+    return hasDriver_;
+}
+
+void hostPrinter::logged(uint32_t, uint32_t, std::u16string_view text) {
+    std::string line = platformNarrow(text);
+    std::replace_if(
+        line.begin(), line.end(), [](char unit) { return uint8_t(unit) < 0x20; }, ' ');
+    line += '\n';
+    fwrite(line.data(), 1, line.size(), stderr);
+}
+
+std::u16string hostPrinter::jobText(std::u16string_view name) const {
+    const auto found = job_.find(std::u16string(name));
+    return found == job_.end() ? std::u16string() : found->second;
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "platform/printer.h"
+
+// A printer kept as a folder: the driver's files, and the file "printer.txt" with the values that
+// the spooler and the print queue would hold. A line of that file is "name = value"; "#" begins a
+// comment. The value is
+//     "text"               a text
+//     "one", "two"         a list of texts
+//     64 or 0x40           a 32-bit number
+//     hex 01 02 FF         bytes
+// The lines before the first heading are printer data values. The headings:
+//     [user KEY]           values of the user's settings below that key
+//     [queue]              texts of the print queue ("FormTrayTable")
+//     [job]                PrinterName, DataFile (the printer's description among the driver's
+//                          files, else the first *.gpd or *.ppd), MergedDataFilePath,
+//                          ResourceDLLPaths, PerUserPrintTicket (a file of the folder); texts
+class hostPrinter : public platformPrinter {
+  public:
+    // bitmapFolder: where page bitmaps go.
+    explicit hostPrinter(std::u16string bitmapFolder) : bitmapFolder_(std::move(bitmapFolder)) {}
+
+    // Reads a printer's folder; `error` tells what was wrong after false.
+    bool load(std::u16string_view folder, std::string& error);
+
+    bool dataValue(std::u16string_view name, std::vector<uint8_t>& value) override;
+    bool userValue(std::u16string_view key, std::u16string_view name,
+                   std::vector<uint8_t>& value) override;
+    bool driverFiles(platformDriverFiles& files) override;
+    std::u16string bitmapFolder() override { return bitmapFolder_; }
+    // Prints the event as one line on the terminal.
+    void logged(uint32_t category, uint32_t code, std::u16string_view text) override;
+
+    // Texts of the sections "job" and "queue".
+    std::u16string jobText(std::u16string_view name) const;
+    const std::map<std::u16string, std::u16string>& queueTexts() const { return queue_; }
+    // The path of a file of the printer's folder.
+    std::u16string pathOf(std::u16string_view file) const { return folder_ + std::u16string(file); }
+
+  private:
+    bool readValues(std::string& error);
+    bool readLine(std::string_view line, std::string& section);
+
+    std::u16string bitmapFolder_;
+    std::u16string folder_;
+    bool hasDriver_ = false;
+    platformDriverFiles files_;
+    // Values by section and name, both in lower case; "" is the printer's own section.
+    std::map<std::string, std::vector<uint8_t>> values_;
+    std::map<std::u16string, std::u16string> job_;
+    std::map<std::u16string, std::u16string> queue_;
+};
