@@ -53,8 +53,8 @@ FzenFontRequest unitRequest(const FakeFont& font, std::uint16_t typeBits) {
 }  // namespace
 
 TEST_CASE("outlines come in the kind of curves asked for") {
-    FakeEngine engine;
     const FakeFont font = curvedFont();
+    FakeEngine engine;
     const struct {
         int kind;
         std::string outline;
@@ -78,8 +78,8 @@ TEST_CASE("outlines come in the kind of curves asked for") {
 }
 
 TEST_CASE("flattened curves keep to the curve") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     // Quarter circles, near enough.
     font.glyphs = {{{{{{fzenSegmentMove, {{1000, 0}}},
                        {fzenSegmentCubic, {{1000, 552}, {552, 1000}, {0, 1000}}},
@@ -107,8 +107,8 @@ TEST_CASE("flattened curves keep to the curve") {
 }
 
 TEST_CASE("an outline beyond the budget is refused whole") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     FakeGlyph glyph;
     for (int i = 0; i < 10000; ++i)
         glyph.contours.push_back(fakeBox(i, 0, i + 500, 500));

@@ -24,8 +24,8 @@ int instanceCount(const FzenContext& context) {
 }  // namespace
 
 TEST_CASE("selecting checks the request") {
-    FakeEngine engine;
     const FakeFont font = boxes(1);
+    FakeEngine engine;
     FzenChar unset;
     FzenChar* character = &unset;
     CHECK(fzenCharGet(engine.context, 0, character, 0) == fzenErrorNoFont);
@@ -58,8 +58,8 @@ TEST_CASE("selecting checks the request") {
 }
 
 TEST_CASE("characters are made once for each selection") {
-    FakeEngine engine;
     FakeFont font = boxes(600);
+    FakeEngine engine;
     engine.select(font, 20);
     const FzenChar* first = engine.get(3);
     const FzenChar* sameBucket = engine.get(3 + 256);
@@ -82,8 +82,8 @@ TEST_CASE("characters are made once for each selection") {
 }
 
 TEST_CASE("a blank has its advance and is made once, too") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {{{}, 250}};
     for (const int kind : {fzenKindBitmap, fzenKindPolyline, fzenKindOutline, fzenKindCubic}) {
         font.made = 0;
@@ -99,9 +99,9 @@ TEST_CASE("a blank has its advance and is made once, too") {
 }
 
 TEST_CASE("eviction and forgetting keep the budgets right") {
+    std::vector<FakeFont> fonts(30, boxes(40));
     FakeEngine engine;
     FzenContext& context = engine.context;
-    std::vector<FakeFont> fonts(30, boxes(40));
     for (FakeFont& font : fonts) {
         font.openBytes = 100000;
         font.glyphs.push_back({{fakeBox(0, 0, 10, 900)}, 500, 999});
@@ -149,8 +149,8 @@ TEST_CASE("eviction and forgetting keep the budgets right") {
 }
 
 TEST_CASE("a character beyond the limit lives until the next allocation") {
-    FakeEngine engine;
     FakeFont font = boxes(2);
+    FakeEngine engine;
     engine.context.largeCharLimit = 100;
     engine.select(font, 200);
     const FzenChar* large = engine.get(0);
@@ -162,9 +162,9 @@ TEST_CASE("a character beyond the limit lives until the next allocation") {
 }
 
 TEST_CASE("a font too large for the budget costs no other font") {
-    FakeEngine engine;
     FakeFont small = boxes(1);
     FakeFont large = boxes(1);
+    FakeEngine engine;
     large.openBytes = 1023500;
     engine.select(small, 20);
     CHECK(engine.get(0));
@@ -178,8 +178,8 @@ TEST_CASE("a font too large for the budget costs no other font") {
 }
 
 TEST_CASE("faces of one file are fonts of their own") {
-    FakeEngine engine;
     FakeFont font = boxes(1);
+    FakeEngine engine;
     for (const std::uint16_t face : {0, 1, 0}) {
         FzenFontRequest request = FakeEngine::request(font, 20);
         request.faceIndex = face;

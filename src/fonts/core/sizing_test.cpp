@@ -24,8 +24,8 @@ FzenFontRequest requestWith(const FakeFont& font, std::int32_t size, const Matri
 }  // namespace
 
 TEST_CASE("matrices are classified") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {{{fakeBox(0, 0, 500, 500)}}};
     const struct {
         Matrix matrix;
@@ -51,8 +51,8 @@ TEST_CASE("matrices are classified") {
 }
 
 TEST_CASE("drop-out control belongs to small sizes") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {{{fakeBox(0, 0, 500, 500)}}};
     for (const int size : {12, 74, 75, 100}) {
         engine.select(font, size);
@@ -62,8 +62,8 @@ TEST_CASE("drop-out control belongs to small sizes") {
 }
 
 TEST_CASE("outlines may be larger than the technologies compute, bitmaps not") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {{{fakeBox(0, 0, 500, 500)}}};
     for (const std::uint16_t technology : {fzenTrueType, fzenPostScript}) {
         FzenFontRequest bitmap = requestWith(font, 20000, {2, 0, 0, 2}, technology);
@@ -81,8 +81,8 @@ TEST_CASE("outlines may be larger than the technologies compute, bitmaps not") {
 }
 
 TEST_CASE("a singular matrix is refused for PostScript only") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {{{fakeBox(0, 0, 500, 500)}}};
     FzenChar* character;
     FzenFontRequest request = requestWith(font, 20, {1, 0, 0, 0}, fzenPostScript);

@@ -23,7 +23,7 @@ struct FzenTechTable {
     // fills the common fields that FzenFont lists. A failed open frees what it allocated.
     // 403 asks for one more attempt.
     std::uint16_t (*open)(FzenContext& context, FzenFont& font);
-    // Frees everything that the technology allocated for the font.
+    // Frees everything that the technology allocated for the font. The font's data may be gone.
     void (*close)(FzenContext& context, FzenFont& font);
     // Called when size or transform changed, perhaps back to what they were a glyph ago: programs
     // that depend on the size had better wait for makeGlyph.

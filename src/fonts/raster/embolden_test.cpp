@@ -26,8 +26,8 @@ FzenChar* bold(FakeEngine& engine, const FakeFont& font, std::uint16_t technolog
 }  // namespace
 
 TEST_CASE("emboldened glyphs grow by their strength, and counters shrink") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     FakeContour hole = fakePolygon({{200, 200}, {400, 200}, {400, 400}, {200, 400}});
     font.glyphs = {{{fakeBox(0, 0, 600, 600)}}, {{fakeBox(0, 0, 600, 600), hole}}};
     // A tenth of the em: 10 pixels to the right and upwards.
@@ -54,8 +54,8 @@ TEST_CASE("emboldened glyphs grow by their strength, and counters shrink") {
 }
 
 TEST_CASE("contours that run the wrong way are found and turned") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     // Two overlapping bars, the second drawn backwards, and a hole that is meant.
     const FakeContour backwards = fakePolygon({{0, 200}, {600, 200}, {600, 300}, {0, 300}});
     const FakeContour hole = fakePolygon({{40, 20}, {60, 20}, {60, 40}, {40, 40}});

@@ -102,8 +102,8 @@ TEST_CASE("random polygons fill by both rules as a point test says") {
 }
 
 TEST_CASE("a bitmap lies where its origin says") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {{{fakeBox(30, -20, 90, 100)}}};
     FzenFontRequest request = FakeEngine::request(font, 100);
     request.flags = 0;
@@ -143,8 +143,8 @@ TEST_CASE("rows are padded to the caller's alignment, with room for one column m
 }
 
 TEST_CASE("thin parts keep their ink at small sizes") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {
         {{fakeBox(160, 0, 190, 500)}},    // a stem between two columns of pixel centres
         {{fakeBox(0, 160, 500, 190)}},    // a bar between two rows of them
@@ -175,8 +175,8 @@ TEST_CASE("thin parts keep their ink at small sizes") {
 }
 
 TEST_CASE("too large a bitmap is refused, and nothing is lost by it") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     font.glyphs = {{{fakeBox(0, 0, 65541 * 10, 50)}},
                    {{fakeBox(0, 0, 50, 65541 * 10)}},
                    {{fakeBox(0, 0, 20000, 20000)}},
@@ -190,8 +190,8 @@ TEST_CASE("too large a bitmap is refused, and nothing is lost by it") {
 }
 
 TEST_CASE("an open contour is an error, not a smear") {
-    FakeEngine engine;
     FakeFont font;
+    FakeEngine engine;
     FakeContour open = fakeBox(0, 0, 500, 500);
     open.segments.resize(2);
     font.glyphs = {{{open}}};
