@@ -25,6 +25,7 @@ struct FakeGlyph {
     std::vector<FakeContour> contours;
     std::uint16_t escapement = 500;
     std::uint16_t outlineError = 0;  // given back after the first contour
+    bool quarterTurn = false;
 };
 
 struct FakeFont {
@@ -95,10 +96,11 @@ struct FakeTechnology {
             state = {{m00 / 2048.0, m10 / 2048.0, m01 / 2048.0, m11 / 2048.0}, state.glyph};
         return fzenOk;
     }
-    static std::uint16_t selectChar(FzenContext&, FzenFont& font, std::uint32_t code) {
+    static std::uint16_t selectChar(FzenContext& context, FzenFont& font, std::uint32_t code) {
         if (code >= fakeOf(font).glyphs.size())
             return fzenErrorNotFound;
         fakeState(font).glyph = font.glyphIndex = code;
+        context.glyph.quarterTurn = fakeOf(font).glyphs[code].quarterTurn;
         return fzenOk;
     }
     static std::uint16_t makeGlyph(FzenContext&, FzenFont& font, FzenGlyph& glyph) {
@@ -106,6 +108,7 @@ struct FakeTechnology {
         const FakeGlyph& fake = fakeOf(font).glyphs[fakeState(font).glyph];
         glyph.escapement = fake.escapement;
         glyph.unitsPerEmX = glyph.unitsPerEmY = 1000;
+        glyph.verticalOrigin = -200;
         glyph.contours = static_cast<std::uint32_t>(fake.contours.size());
         constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
         if (glyph.contours)

@@ -46,6 +46,11 @@ constexpr std::int32_t cmnFixMulDiv(std::int32_t a, std::int32_t b, std::int32_t
     return fzenFixed::withSign((product + (divisor >> 1)) / divisor, negative);
 }
 
+// a + b for coordinates out of fonts: wraps where the sum does not fit.
+constexpr std::int32_t fzenWrapAdd(std::int32_t a, std::int32_t b) {
+    return static_cast<std::int32_t>(static_cast<std::uint32_t>(a) + static_cast<std::uint32_t>(b));
+}
+
 // Nearest integer, halves away from zero, within +-`limit`; not a number gives 0.
 constexpr std::int32_t fzenRoundWithin(double value, double limit) {
     const double moved = value < 0 ? value - 0.5 : value + 0.5;

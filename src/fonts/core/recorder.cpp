@@ -4,6 +4,7 @@
 #include "fonts/core/character.h"
 #include "fonts/core/context.h"
 #include "fonts/core/errors.h"
+#include "fonts/core/fixed.h"
 #include "fonts/raster/curves.h"
 #include "fonts/raster/metrics.h"
 
@@ -128,8 +129,9 @@ std::uint16_t fzenOutlineRecord(FzenContext& context, const FzenGlyphWork& work,
     const FzenGlyph& glyph = context.glyph;
     const FzenPoint turned = fzenTurnShift(context, *work.font);
     const std::int32_t shift = context.size.shift;
-    const FzenPoint offset{turned.x * (1 << shift) - glyph.originX,
-                           turned.y * (1 << shift) - glyph.originY};
+    const FzenPoint offset{
+        static_cast<std::int32_t>(std::int64_t{turned.x} * (1 << shift) - glyph.originX),
+        static_cast<std::int32_t>(std::int64_t{turned.y} * (1 << shift) - glyph.originY)};
 
     Recorder recorder{};
     recorder.kind = fzenOutputKind(context.selected);
@@ -159,8 +161,8 @@ std::uint16_t fzenOutlineRecord(FzenContext& context, const FzenGlyphWork& work,
     character->pointCount = recorder.pointCount;
     character->contourCount = recorder.contourCount;
     character->segmentCount = recorder.segmentCount;
-    character->box = {glyph.box.xMin + offset.x, glyph.box.xMax + offset.x,
-                      glyph.box.yMin + offset.y, glyph.box.yMax + offset.y};
+    character->box = {fzenWrapAdd(glyph.box.xMin, offset.x), fzenWrapAdd(glyph.box.xMax, offset.x),
+                      fzenWrapAdd(glyph.box.yMin, offset.y), fzenWrapAdd(glyph.box.yMax, offset.y)};
     copyParts(context, recorder, *character);
     return fzenOk;
 }

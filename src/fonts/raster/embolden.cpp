@@ -12,8 +12,10 @@ FzenBoldFilter& filterOf(void* pass) {
 }
 
 void widen(FzenBox& box, FzenPoint vector) {
-    (vector.x < 0 ? box.xMin : box.xMax) += vector.x;
-    (vector.y < 0 ? box.yMin : box.yMax) += vector.y;
+    std::int32_t& side = vector.x < 0 ? box.xMin : box.xMax;
+    std::int32_t& end = vector.y < 0 ? box.yMin : box.yMax;
+    side = fzenWrapAdd(side, vector.x);
+    end = fzenWrapAdd(end, vector.y);
 }
 
 // The escapement grows by the strength, the 16.16 advances by half of it.
@@ -31,7 +33,7 @@ void fzenBoldAmounts(FzenGlyph& glyph, std::uint16_t strength, double designWidt
 FzenPoint placed(const FzenBoldFilter& filter, FzenPoint point, bool kept) {
     if (kept)
         return point;
-    return {point.x + filter.vector.x, point.y + filter.vector.y};
+    return {fzenWrapAdd(point.x, filter.vector.x), fzenWrapAdd(point.y, filter.vector.y)};
 }
 
 std::uint16_t forwardLine(FzenContext& context, const FzenBoldFilter& filter, FzenPoint point) {
