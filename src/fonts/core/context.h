@@ -49,7 +49,7 @@ struct FzenContext {
     bool sizedQuarterTurn;
 
     // The character being made.
-    bool metricsOnly;  // metrics pre-pass: makeGlyph may stop once it knows the metrics
+    bool metricsOnly;  // metrics pre-pass: the glyph is measured, not drawn
     FzenGlyph glyph;
 
     FzenWorkBuffers buffers;
