@@ -8,7 +8,6 @@
 #include <immintrin.h>
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstring>
 
@@ -139,7 +138,7 @@ struct Spread {
     }
 };
 
-// The planes at the first pixel of a step.
+// The planes at one pixel; absent ones are null.
 template <class Sample>
 struct Pixels {
     const Sample* src;
@@ -151,55 +150,73 @@ struct Pixels {
 
 template <class Sample, Weighing W, bool KeepsAlpha>
 class VectorRows {
-  public:
-    explicit VectorRows(const CompositeJob<Sample>& job)
-        : job_(job),
-          factor_(V::fill(job.factor)),
-          effectiveAlpha_(V::fill(job.effectiveAlpha)),
-          rest_(V::fill(V::largest - job.effectiveAlpha)) {
-        for (uint32_t i = 0; i < 3 * kPixels; ++i)
-            colour_[i] = job.colour[i % 3];
-    }
+    using V = Vector<Sample>;
+    using Lanes = typename V::Lanes;
+    static constexpr uint32_t kPixels = kVector / sizeof(Sample);
 
-    void run() {
-        for (uint32_t y = 0; y < job_.height; ++y) {
-            row_ = {job_.src.data ? rowOf(job_.src, y) : colour_, rowOf(job_.alpha, y),
-                    rowOf(job_.mask, y), rowOf(job_.dst, y), rowOf(job_.dstAlpha, y)};
-            if (job_.coverage.data) {
-                coveredRow(rowOf(job_.coverage, y));
+    // What does not change within a call.
+    struct Constants {
+        explicit Constants(const CompositeJob<Sample>& job)
+            : uniformAlpha(V::fill(job.uniformAlpha)),
+              opacity(V::fill(job.opacity)),
+              effectiveAlpha(V::fill(job.effectiveAlpha)),
+              factor(V::fill(job.factor)),
+              rest(V::fill(V::largest - job.effectiveAlpha)) {}
+        Lanes uniformAlpha;
+        Lanes opacity;
+        Lanes effectiveAlpha;
+        Spread<Sample> factor;
+        Spread<Sample> rest;
+    };
+
+  public:
+    static void run(const CompositeJob<Sample>& job) {
+        alignas(32) Sample colour[3 * kPixels];
+        for (uint32_t i = 0; i < 3 * kPixels; ++i)
+            colour[i] = job.colour[i % 3];
+        const Constants constants(job);
+        const uint32_t step = job.src.data ? 3 : 0;
+        for (uint32_t y = 0; y < job.height; ++y) {
+            const Pixels<Sample> row{job.src.data ? rowOf(job.src, y) : colour, rowOf(job.alpha, y),
+                                     rowOf(job.mask, y), rowOf(job.dst, y), rowOf(job.dstAlpha, y)};
+            if (job.coverage.data) {
+                coveredRow(job, constants, row, step, rowOf(job.coverage, y));
             } else {
-                fullRow();
+                fullRow(job, constants, row, step);
             }
         }
     }
 
   private:
-    using V = Vector<Sample>;
-    using Lanes = typename V::Lanes;
-    static constexpr uint32_t kPixels = kVector / sizeof(Sample);
-
-    Pixels<Sample> at(uint32_t i) const {
-        return {job_.src.data ? row_.src + 3 * i : colour_, row_.alpha ? row_.alpha + i : nullptr,
-                row_.mask ? row_.mask + i : nullptr, row_.dst + 3 * i,
-                KeepsAlpha ? row_.dstAlpha + i : nullptr};
+    // `step`: source samples per pixel, 0 for one colour.
+    [[gnu::always_inline]] static Pixels<Sample> at(const Pixels<Sample>& row, uint32_t step,
+                                                    uint32_t i) {
+        return {row.src + step * size_t(i), row.alpha ? row.alpha + i : nullptr,
+                row.mask ? row.mask + i : nullptr, row.dst + 3 * size_t(i),
+                KeepsAlpha ? row.dstAlpha + i : nullptr};
     }
 
-    void fullRow() {
+    static void fullRow(const CompositeJob<Sample>& job, const Constants& constants,
+                        const Pixels<Sample>& row, uint32_t step) {
         const __m128i all = _mm_set1_epi8(-1);
-        const __m128i fours = job_.gateByFours ? all : _mm_setzero_si128();
+        const __m128i fours = job.gateByFours ? all : _mm_setzero_si128();
+        const uint32_t width = job.width;
         uint32_t i = 0;
-        for (; i + kPixels <= job_.width; i += kPixels)
-            step(at(i), all, fours);
-        if (i < job_.width)
-            lastStep(i, ~0u);
+        for (; i + kPixels <= width; i += kPixels) {
+            composite(constants, at(row, step, i), all, fours);
+        }
+        if (i < width)
+            compositeLast(job, constants, at(row, step, i), width - i, ~0u);
     }
 
     // Steps start at covered pixels, so that nothing is written left of the first.
-    void coveredRow(const uint8_t* coverage) {
-        const uint64_t firstBit = job_.coverageBit;
-        const uint8_t* end = coverage + (firstBit + job_.width + 7) / 8;
+    static void coveredRow(const CompositeJob<Sample>& job, const Constants& constants,
+                           const Pixels<Sample>& row, uint32_t step, const uint8_t* coverage) {
+        const uint64_t firstBit = job.coverageBit;
+        const uint64_t width = job.width;
+        const uint8_t* end = coverage + (firstBit + width + 7) / 8;
         uint64_t i = 0;
-        while (i < job_.width) {
+        while (i < width) {
             uint32_t bits = next32(coverage, end, firstBit + i);
             if (bits == 0) {
                 const uint8_t* next = coverage + (firstBit + i) / 8 + 4;
@@ -210,15 +227,17 @@ class VectorRows {
             }
             if (const int clear = std::countl_zero(bits)) {
                 i += uint32_t(clear);
-                if (i >= job_.width)
+                if (i >= width)
                     break;
                 bits = next32(coverage, end, firstBit + i);
             }
-            if (i + kPixels > job_.width) {
-                lastStep(uint32_t(i), bits);
+            if (i + kPixels > width) {
+                compositeLast(job, constants, at(row, step, uint32_t(i)), uint32_t(width - i),
+                              bits);
                 break;
             }
-            step(at(uint32_t(i)), V::fromBits(bits), _mm_setzero_si128());
+            composite(constants, at(row, step, uint32_t(i)), V::fromBits(bits),
+                      _mm_setzero_si128());
             i += kPixels;
         }
     }
@@ -230,7 +249,8 @@ class VectorRows {
     }
 
     // 32 mask bits from the given one on; those from the byte `end` on count as 0.
-    static uint32_t next32(const uint8_t* coverage, const uint8_t* end, uint64_t bit) {
+    [[gnu::always_inline]] static uint32_t next32(const uint8_t* coverage, const uint8_t* end,
+                                                  uint64_t bit) {
         const uint8_t* from = coverage + bit / 8;
         uint64_t word = 0;
         if (end - from >= 8) {
@@ -243,11 +263,12 @@ class VectorRows {
         return uint32_t(word << bit % 8 >> 32);
     }
 
-    // The pixels from i to the row's end, fewer than a step has: done on copies, since the planes
-    // may end there.
-    void lastStep(uint32_t i, uint32_t covered) {
-        const uint32_t count = job_.width - i;
-        const Pixels<Sample> from = at(i);
+    // The last pixels of a row, fewer than a step has: done on copies, since the planes may end
+    // there.
+    [[gnu::noinline]] static void compositeLast(const CompositeJob<Sample>& job,
+                                                const Constants& constants,
+                                                const Pixels<Sample>& from, uint32_t count,
+                                                uint32_t covered) {
         alignas(16) Sample src[3 * kPixels] = {}, dst[3 * kPixels] = {};
         alignas(16) Sample alpha[kPixels] = {}, mask[kPixels] = {}, dstAlpha[kPixels] = {};
         const uint32_t bytes = count * sizeof(Sample);
@@ -261,25 +282,30 @@ class VectorRows {
             std::memcpy(dstAlpha, from.dstAlpha, bytes);
 
         const __m128i selected = V::fromBits(covered & ~(~0u >> count));
-        const uint32_t grouped = job_.gateByFours ? count & ~7u : 0;
-        step({src, from.alpha ? alpha : nullptr, from.mask ? mask : nullptr, dst, dstAlpha},
-             selected, V::fromBits(~(~0u >> grouped)));
+        const uint32_t grouped = job.gateByFours ? count & ~7u : 0;
+        composite(constants,
+                  {src, from.alpha ? alpha : nullptr, from.mask ? mask : nullptr, dst, dstAlpha},
+                  selected, V::fromBits(~(~0u >> grouped)));
         std::memcpy(from.dst, dst, 3 * bytes);
         if (KeepsAlpha)
             std::memcpy(from.dstAlpha, dstAlpha, bytes);
     }
 
     // Clears the selection where the plane's sample is 0, or all four of its group where `fours`.
-    static __m128i gate(__m128i selected, __m128i samples, __m128i fours) {
+    [[gnu::always_inline]] static __m128i gate(__m128i selected, __m128i samples, __m128i fours) {
         const __m128i closed =
             _mm_andnot_si128(_mm_andnot_si128(V::areFourZero(samples), fours), V::isZero(samples));
         return _mm_andnot_si128(closed, selected);
     }
 
-    void step(const Pixels<Sample>& p, __m128i selected, __m128i fours) {
-        PixelWeights<Lanes> weights{factor_, effectiveAlpha_};
-        if constexpr (!isConstant(W)) {
-            Lanes a = V::fill(job_.uniformAlpha);
+    // One step: the selected ones of kPixels pixels.
+    [[gnu::always_inline]] static void composite(const Constants& constants,
+                                                 const Pixels<Sample>& p, __m128i selected,
+                                                 __m128i fours) {
+        if constexpr (isConstant(W)) {
+            finish(p, selected, constants.effectiveAlpha, constants.factor, constants.rest);
+        } else {
+            Lanes a = constants.uniformAlpha;
             Lanes m = V::fill(V::largest);
             if (p.alpha) {
                 selected = gate(selected, load(p.alpha), fours);
@@ -291,54 +317,47 @@ class VectorRows {
             }
             if (_mm_testz_si128(selected, selected))
                 return;
-            weights = weigh<W, V, Lanes>(a, m, V::fill(job_.opacity));
+            const auto weights = weigh<W, V, Lanes>(a, m, constants.opacity);
             if constexpr (zeroWeightSkips<Sample>(W)) {
                 selected = _mm_andnot_si128(V::isZero(V::narrow(weights.factor)), selected);
                 selected = _mm_andnot_si128(V::isZero(V::narrow(a)), selected);
             }
-        }
-        const bool all = _mm_test_all_ones(selected);
-        const Lanes rest = V::largest - weights.effectiveAlpha;
-        if constexpr (KeepsAlpha) {
-            const __m128i old = load(p.dstAlpha);
-            const Lanes alpha = V::widen(old);
-            const __m128i made = V::narrow(weights.effectiveAlpha + V::product(alpha, rest));
-            store(p.dstAlpha, all ? made : _mm_blendv_epi8(old, made, selected));
-            // Where the alpha was 0 the old colour takes no part.
-            blend(p, selected, all, weights.factor, Spread<Sample>(rest & Lanes(alpha != 0)));
-        } else if constexpr (isConstant(W)) {
-            Spread<Sample> same = rest_;
-            blend(p, selected, all, weights.factor, same);
-        } else {
-            blend(p, selected, all, weights.factor, Spread<Sample>(rest));
+            finish(p, selected, weights.effectiveAlpha, Spread<Sample>(weights.factor),
+                   Spread<Sample>(V::largest - weights.effectiveAlpha));
         }
     }
 
-    void blend(const Pixels<Sample>& p, __m128i selected, bool all, Lanes factor,
-               const Spread<Sample>& rest) {
-        const Spread<Sample> weight(factor);
+    [[gnu::always_inline]] static void finish(const Pixels<Sample>& p, __m128i selected,
+                                              Lanes effectiveAlpha, const Spread<Sample>& factor,
+                                              const Spread<Sample>& rest) {
+        if constexpr (KeepsAlpha) {
+            const __m128i old = load(p.dstAlpha);
+            const Lanes alpha = V::widen(old);
+            const Lanes inverse = V::largest - effectiveAlpha;
+            const __m128i made = V::narrow(effectiveAlpha + V::product(alpha, inverse));
+            store(p.dstAlpha, _mm_blendv_epi8(old, made, selected));
+            // Where the alpha was 0 the old colour takes no part.
+            blend(p, selected, factor, Spread<Sample>(inverse & Lanes(alpha != 0)));
+        } else {
+            blend(p, selected, factor, rest);
+        }
+    }
+
+    [[gnu::always_inline]] static void blend(const Pixels<Sample>& p, __m128i selected,
+                                             const Spread<Sample>& factor,
+                                             const Spread<Sample>& rest) {
         for (uint32_t k = 0; k < 3; ++k) {
             const uint32_t first = k * kPixels;
             const __m128i old = load(p.dst + first);
             Lanes s = V::widen(load(p.src + first)) - V::zero;
             if constexpr (!isRaw(W))
-                s = V::product(s, weight.third[k]);
+                s = V::product(s, factor.third[k]);
             const Lanes d = V::product(V::widen(old) - V::zero, rest.third[k]);
-            __m128i made = V::narrow(s + d + V::zero);
-            if (!all) {
-                const __m128i indices = load(kSpreading<sizeof(Sample)>.packed[k]);
-                made = _mm_blendv_epi8(old, made, _mm_shuffle_epi8(selected, indices));
-            }
-            store(p.dst + first, made);
+            const __m128i made = V::narrow(s + d + V::zero);
+            const __m128i indices = load(kSpreading<sizeof(Sample)>.packed[k]);
+            store(p.dst + first, _mm_blendv_epi8(old, made, _mm_shuffle_epi8(selected, indices)));
         }
     }
-
-    const CompositeJob<Sample>& job_;
-    Pixels<Sample> row_{};
-    const Lanes factor_;
-    const Lanes effectiveAlpha_;
-    const Spread<Sample> rest_;
-    Sample colour_[3 * kPixels];
 };
 
 template <class Sample>
@@ -346,7 +365,7 @@ struct Runner {
     const CompositeJob<Sample>& job;
     template <Weighing W, bool KeepsAlpha>
     void run() const {
-        VectorRows<Sample, W, KeepsAlpha>(job).run();
+        VectorRows<Sample, W, KeepsAlpha>::run(job);
     }
 };
 

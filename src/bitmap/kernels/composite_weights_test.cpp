@@ -2,14 +2,18 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
+
 #include "bitmap/kernels/arithmetic.h"
 #include "bitmap/kernels/composite_reference.h"
 
 namespace {
 
-// A job whose alpha runs with the columns and whose mask runs with the rows.
+// A job whose alpha runs with the columns and whose mask runs with the rows. `covered`: one colour
+// through a coverage mask in place of a texture.
 template <class Sample>
-int formsDiffer(Weighing weighing, bool keepsAlpha, uint32_t opacity, std::mt19937& random) {
+int formsDiffer(Weighing weighing, bool keepsAlpha, bool covered, uint32_t opacity,
+                std::mt19937& random) {
     constexpr uint32_t step = sizeof(Sample) == 1 ? 1 : 257;
     TestPlane<Sample> src(256, 256, 3), alpha(256, 256), mask(256, 256), dst(256, 256, 3),
         dstAlpha(256, 256);
@@ -25,8 +29,17 @@ int formsDiffer(Weighing weighing, bool keepsAlpha, uint32_t opacity, std::mt199
     TestPlane<Sample> plainDst = dst, plainAlpha = dstAlpha;
 
     CompositeJob<Sample> job;
-    job.width = job.height = 256;
-    job.src = src.source();
+    job.width = 256 - random() % 9;
+    job.height = 256;
+    const TestCoverage coverage(32 + 256, 256, random);
+    if (covered) {
+        job.coverage = coverage.rows();
+        job.coverageBit = random() % 32;
+        std::copy_n(src.at(0, 0), 3, job.colour);
+    } else {
+        job.src = src.source();
+        job.gateByFours = true;
+    }
     job.alpha = alpha.source();
     if (weighing != Weighing::raw)
         job.mask = mask.source();
@@ -69,11 +82,13 @@ TEST_CASE("the vector form gives what the plain form gives for every alpha and m
                               Weighing::straightAlphaFirst, Weighing::straightOnce}) {
         int faults = 0;
         for (uint32_t opacity : {1, 100, 254, 255}) {
-            for (bool keepsAlpha : {false, true}) {
-                faults += formsDiffer<uint8_t>(weighing, keepsAlpha, opacity, random);
+            for (int form = 0; form < 4; ++form) {
+                const bool keepsAlpha = form & 1, covered = form & 2;
+                faults += formsDiffer<uint8_t>(weighing, keepsAlpha, covered, opacity, random);
                 if (weighing == Weighing::straightOnce)
                     continue;
-                faults += formsDiffer<uint16_t>(weighing, keepsAlpha, opacity * 257, random);
+                faults +=
+                    formsDiffer<uint16_t>(weighing, keepsAlpha, covered, opacity * 257, random);
             }
         }
         CAPTURE(int(weighing));
