@@ -355,12 +355,19 @@ bool opcArchiveZip::setComment(std::u16string_view text, uint32_t minSize) {
     return writer_ && writer_->setComment(bytes);
 }
 
-opcZipMember* opcArchiveZip::find(Names names, uint32_t& index, uint32_t limit) {
+// Names of members have no leading slash.
+struct opcArchiveZip::MemberNames {
+    explicit MemberNames(Names names) : count(std::min(names.size(), std::size(stripped))) {
+        std::transform(names.begin(), names.begin() + count, stripped, memberName);
+    }
+    operator Names() const { return {stripped, count}; }
+
     std::u16string_view stripped[3];
-    const size_t count = std::min(names.size(), std::size(stripped));
-    for (size_t i = 0; i < count; ++i)
-        stripped[i] = memberName(names[i]);
-    return reader_ ? reader_->memberFind({stripped, count}, index, limit) : nullptr;
+    size_t count;
+};
+
+opcZipMember* opcArchiveZip::find(Names names, uint32_t& index, uint32_t limit) {
+    return reader_ ? reader_->memberFind(MemberNames(names), index, limit) : nullptr;
 }
 
 bool opcArchiveZip::memberFind(Names names, uint32_t& index, uint64_t& compressed,
@@ -384,11 +391,7 @@ cmnRef<cmnStream> opcArchiveZip::memberOpen(Names names, uint32_t mode, uint32_t
 }
 
 bool opcArchiveZip::memberDiscard(Names names, uint32_t& index) {
-    opcZipMember* member = find(names, index, opcNoLimit);
-    if (!member)
-        return false;
-    reader_->memberDiscard(*member);
-    return true;
+    return reader_ && reader_->memberDiscard(MemberNames(names), index);
 }
 
 cmnRef<cmnStream> opcArchiveZip::memberCreate(std::u16string_view name, bool compress) {

@@ -139,6 +139,7 @@ class opcArchiveZip : public opcArchive {
                     bool compress) override;
 
   private:
+    struct MemberNames;
     opcZipMember* find(Names names, uint32_t& index, uint32_t limit);
 
     std::unique_ptr<opcZip> reader_;

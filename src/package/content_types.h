@@ -33,15 +33,11 @@ class opcContentTypes : public opcPart {
 
     // The kind that a content type's text names; opcKindUnknown for one outside the list.
     static uint32_t kindOf(std::u16string_view contentType);
-    // "Unknown" for a kind without one.
+    // That of any bytes for a kind without one of its own.
     static const char16_t* textOf(uint32_t kind);
 
   private:
-    struct Entry {
-        std::u16string key;
-        uint32_t kind;
-    };
-    struct Reading;
+    class Reading;
     struct Fold {
         using is_transparent = void;
         size_t operator()(std::u16string_view key) const noexcept;
@@ -49,8 +45,8 @@ class opcContentTypes : public opcPart {
     };
     using Map = std::unordered_map<std::u16string, uint32_t, Fold, Fold>;
 
-    bool read();
     Map overrides_;
     Map defaults_;
     std::unique_ptr<Reading> reading_;  // an unfinished read
+    bool failed_ = false;
 };

@@ -41,19 +41,17 @@ class opcMarkup : public xmlConsumer {
         std::vector<Processed> processed;
     };
 
-    bool isUnderstood(const xmlName_t& name) const;
+    bool isIgnorable(const xmlName_t& name) const;
     bool isDropped(const xmlName_t& name) const;  // ignorable and not understood
     bool isContentProcessed(const xmlName_t& name) const;
 
     bool processAttrs(const xmlAttributes& attributes);
+    void processContent(std::u16string_view names, Scope& scope) const;
     void checkAttrs(const xmlAttributes& attributes, bool compatibilityElement,
                     bool allowRequires) const;
-    uint32_t passOn(const xmlName_t& name, xmlDeclarations declarations,
-                    const xmlAttributes& attributes, uint32_t state);
+    const xmlAttributes& filter(const xmlAttributes& attributes);
+    uint32_t beginOrdinary(const xmlName_t& name, const xmlAttributes& attributes) const;
     uint32_t beginBranch(const xmlName_t& name, const xmlAttributes& attributes, uint32_t& parent);
-    bool canTake(const xmlAttributes& attributes) const;
-    template <class Each>
-    bool eachNamespace(std::u16string_view prefixes, Each&& each) const;
     template <class... Args>
     [[noreturn]] void violate(const char* location, const char* format, const Args&... args) const;
 

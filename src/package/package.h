@@ -36,13 +36,16 @@ class opcRoot : public opcPart {
     bool digest();
     // Reads them to their end.
     bool digestAll();
+    // Lets go of all three.
+    void relationshipsClear() override;
 
   private:
     class Reading;
     bool readPiece();
     void setManaged(uint32_t index, opcPartManaged* part);
 
-    std::unique_ptr<Reading> reading_;
+    std::unique_ptr<Reading> reading_;  // an unfinished read
+    bool failed_ = false;
 };
 
 // A package in an archive, and what all packages of a job share. Everything that is handed in must

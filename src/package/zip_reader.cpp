@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "foundation/failure.h"
+#include "package/archive_parts.h"
 #include "package/zip_member.h"
 
 // An archive ends with its directory and, behind that, the end record, which says where the
@@ -208,6 +209,11 @@ void opcZip::checkOverlaps(uint64_t directoryOffset) const {
 }
 
 opcZipMember* opcZip::memberFind(Names names, uint32_t& index, uint32_t limit) {
+    opcZipMember* member = findRecord(names, index, limit);
+    return member && !member->discarded ? member : nullptr;
+}
+
+opcZipMember* opcZip::findRecord(Names names, uint32_t& index, uint32_t limit) {
     std::vector<std::string> wanted;
     wanted.reserve(names.size());
     for (std::u16string_view name : names)
@@ -215,7 +221,7 @@ opcZipMember* opcZip::memberFind(Names names, uint32_t& index, uint32_t limit) {
 
     for (index = 0; index < wanted.size(); ++index)
         if (opcZipMember* member = members_->find(wanted[index]))
-            return member->discarded ? nullptr : member;
+            return member;
     for (; limit && !complete_; limit -= limit != UINT32_MAX) {
         opcZipMember* member = walk();
         if (!member)
@@ -263,7 +269,11 @@ cmnRef<cmnStream> opcZip::memberOpen(opcZipMember& member, bool random) {
     return cmnMake<opcZipStreamStored>(member.data, entry.name);
 }
 
-void opcZip::memberDiscard(opcZipMember& member) {
-    member.data.reset();
-    member.discarded = true;
+bool opcZip::memberDiscard(Names names, uint32_t& index) {
+    opcZipMember* member = findRecord(names, index, opcNoLimit);
+    if (!member)
+        return false;
+    member->data.reset();
+    member->discarded = true;
+    return true;
 }

@@ -46,8 +46,9 @@ class opcZip : public cmnHeapObject {
     cmnRef<cmnStream> memberOpen(opcZipMember& member, bool random);
     // The member's data as the archive holds it, or as `plain` tells.
     zipDataRef memberData(opcZipMember& member);
-    // Gives the data up; streams that are open on it stay good.
-    void memberDiscard(opcZipMember& member);
+    // Gives the data of the first of the names up; streams that are open on it stay good. True also
+    // when that has been done before.
+    bool memberDiscard(Names names, uint32_t& index);
 
     // An archive that was read front to back must have a directory that agrees with what was met.
     // False after an event.
@@ -65,6 +66,7 @@ class opcZip : public cmnHeapObject {
     void checkOverlaps(uint64_t directoryOffset) const;
     void checkMember(const opcZipMember& central) const;
 
+    opcZipMember* findRecord(Names names, uint32_t& index, uint32_t limit);
     opcZipMember* walk();
     void keepData(opcZipMember& member);
     bool copyKnown(zipBacking::Sink& sink, uint64_t size);

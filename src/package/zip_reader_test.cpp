@@ -133,7 +133,8 @@ TEST_CASE("an arriving archive is read no further than needed, and found members
         opcZipMember* member = zip.memberFind(names, index, 0);
         CHECK(index == 1);
         auto opened = zip.memberOpen(*member, false);
-        zip.memberDiscard(*member);
+        CHECK(zip.memberDiscard({names + 1, 1}, index));
+        CHECK(zip.memberDiscard({names + 1, 1}, index));
         return opened;
     }();
     CHECK(readMember(zip, "j") == contents["j"]);

@@ -1,0 +1,284 @@
+#include "package/content_types.h"
+
+#include <algorithm>
+
+#include "foundation/failure.h"
+#include "foundation/xml_reader.h"
+#include "package/package.h"
+#include "package/xml_part.h"
+
+namespace {
+
+// By kind.
+constexpr const char16_t* knownTypes[] = {
+    u"application/vnd.openxmlformats-package.core-properties+xml",
+    u"application/vnd.openxmlformats-package.digital-signature-certificate",
+    u"application/vnd.openxmlformats-package.digital-signature-origin",
+    u"application/vnd.openxmlformats-package.digital-signature-xmlsignature+xml",
+    u"application/vnd.openxmlformats-package.relationships+xml",
+    u"application/vnd.ms-package.xps-fixeddocument+xml",
+    u"application/vnd.ms-package.xps-fixeddocumentsequence+xml",
+    u"application/vnd.ms-package.xps-fixedpage+xml",
+    u"application/vnd.ms-package.xps-discard-control+xml",
+    u"application/vnd.ms-package.xps-documentstructure+xml",
+    u"application/vnd.ms-opentype",
+    u"application/vnd.ms-color.iccprofile",
+    u"image/jpeg",
+    u"application/vnd.ms-package.obfuscated-opentype",
+    u"image/png",
+    u"application/vnd.ms-printing.printticket+xml",
+    u"application/vnd.ms-package.xps-storefragments+xml",
+    u"image/tiff",
+    u"image/vnd.ms-photo",
+    u"application/vnd.ms-package.xps-resourcedictionary+xml",
+};
+static_assert(std::size(knownTypes) == opcKindUnknown);
+
+constexpr struct {
+    const char16_t* extension;
+    uint32_t kind;
+} customary[] = {
+    {u"rels", opcKindRelationships},
+    {u"fdoc", opcKindFixedDocument},
+    {u"fdseq", opcKindDocumentSequence},
+    {u"fpage", opcKindFixedPage},
+    {u"dc", opcKindDiscardControl},
+    {u"ttf", opcKindFont},
+    {u"icc", opcKindProfile},
+    {u"jpg", opcKindJpeg},
+    {u"odttf", opcKindObfuscatedFont},
+    {u"png", opcKindPng},
+    {u"tkt", opcKindTicket},
+    {u"tif", opcKindTiff},
+    {u"wmp", opcKindJpegXr},
+    {u"rd", opcKindDictionary},
+};
+
+bool isToken(std::u16string_view text) {
+    constexpr std::u16string_view separators = u"()<>@,;:\\\"/[]?={}";
+    return !text.empty() && std::all_of(text.begin(), text.end(), [&](char16_t c) {
+        return c > 0x20 && c < 0x7F && separators.find(c) == separators.npos;
+    });
+}
+
+struct Entry {
+    cmnString type;
+    cmnString key;
+};
+
+void parseType(const xmlReader& reader, std::u16string_view value, cmnString& field, void*) {
+    const size_t slash = std::min(value.find(u'/'), value.size());
+    if (slash == value.size() || !isToken(value.substr(0, slash)) ||
+        !isToken(value.substr(slash + 1)))
+        cmnErrorLog::Add(2, 1, cmnRecordAndThrow, "opcContentTypes::ParseType",
+                         "%ls[%u]: Malformed content type [RFC2616]; type: %ls", reader.name(),
+                         reader.line(), value);
+    field = cmnString(value);
+}
+
+void parseText(const xmlReader&, std::u16string_view value, cmnString& field, void*) {
+    field = cmnString(value);
+}
+
+constexpr xmlAttributeRow defaultRows[] = {
+    xmlRow<&Entry::type, parseType>(u"ContentType", xmlNsNone, xmlRequired),
+    xmlRow<&Entry::key, parseText>(u"Extension", xmlNsNone, xmlRequired),
+};
+constexpr xmlAttributeRow overrideRows[] = {
+    xmlRow<&Entry::type, parseType>(u"ContentType", xmlNsNone, xmlRequired),
+    xmlRow<&Entry::key, parseText>(u"PartName", xmlNsNone, xmlRequired),
+};
+constexpr xmlAttributesDef_t defaultSchema(defaultRows);
+constexpr xmlAttributesDef_t overrideSchema(overrideRows);
+
+}  // namespace
+
+// Reads the part, which may come in pieces.
+class opcContentTypes::Reading : public xmlConsumer {
+  public:
+    Reading(opcContentTypes& types, cmnRef<cmnStream> stream)
+        : types_(types),
+          stream_(std::move(stream)),
+          reader_(types.name(), stream_.get(), types.package()->namespaces,
+                  xmlSkipText | xmlSkipComments) {}
+
+    bool nextPiece() { return stream_->nextSegment(); }
+    uint32_t parse() { return reader_.parse(*this); }
+
+    uint32_t beginElement(const xmlName_t& name, xmlDeclarations, const xmlAttributes& attributes,
+                          void*) override;
+    uint32_t endElement(const xmlName_t& name, void*) override;
+
+  private:
+    template <class... Args>
+    uint32_t refuse(const char* location, uint32_t category, const char* format,
+                    const Args&... args) {
+        cmnErrorLog::Add(category, 1, cmnRecord, location, format, reader_.name(), reader_.line(),
+                         args...);
+        return xmlFail;
+    }
+
+    opcContentTypes& types_;
+    cmnRef<cmnStream> stream_;
+    xmlReader reader_;
+    // The open elements: none, "Types", and one of its children.
+    const char16_t* open_[2] = {};
+    uint32_t depth_ = 0;
+};
+
+uint32_t opcContentTypes::Reading::beginElement(const xmlName_t& name, xmlDeclarations,
+                                                const xmlAttributes& attributes, void*) {
+    static constexpr char location[] = "opcContentTypes::beginElement";
+    if (name.nsId() != xmlNsContentTypes)
+        return refuse(location, 2, "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls",
+                      name.text, name.nsUri());
+    if (depth_ == 0) {
+        if (name.text != u"Types")
+            return refuse(location, 2, "%ls[%u]: Unexpected element encountered; nm: %ls",
+                          name.text);
+        if (!attributes.empty())
+            return refuse(location, 2,
+                          "%ls[%u]: Unexpected attribute for %ls element; nm: %ls, ns: %ls",
+                          u"Types", name.text, name.nsUri());
+        open_[depth_++] = u"Types";
+        return xmlContinue;
+    }
+    if (depth_ == 2)
+        return refuse(location, 2, "%ls[%u]: Unexpected element at scope; nm: %ls", name.text);
+    const bool isDefault = name.text == u"Default";
+    if (!isDefault && name.text != u"Override")
+        return refuse(location, 2, "%ls[%u]: Unexpected element; nm: %ls", name.text);
+
+    Entry entry;
+    if (!(isDefault ? defaultSchema : overrideSchema).parse(reader_, attributes, &entry))
+        return xmlFail;
+    const uint32_t kind = kindOf(entry.type);
+    if (isDefault && !types_.addDefault(kind, entry.key))
+        return refuse(location, 0, "%ls[%u]: Failed to add Default content type");
+    if (!isDefault && !types_.addOverride(kind, entry.key))
+        return refuse(location, 0, "%ls[%u]: Failed to add Override content type");
+    open_[depth_++] = isDefault ? u"Default" : u"Override";
+    return xmlContinue;
+}
+
+uint32_t opcContentTypes::Reading::endElement(const xmlName_t& name, void*) {
+    static constexpr char location[] = "opcContentTypes::endElement";
+    if (name.nsId() != xmlNsContentTypes)
+        return refuse(location, 2, "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls",
+                      name.text, name.nsUri());
+    if (depth_ && name.text != open_[depth_ - 1])
+        return refuse(location, 2, "%ls[%u]: Expecting close for %ls element but encountered %ls",
+                      open_[depth_ - 1], name.text);
+    depth_ -= depth_ != 0;
+    return xmlContinue;
+}
+
+size_t opcContentTypes::Fold::operator()(std::u16string_view key) const noexcept {
+    return cmnHashNoCase::hash(key);
+}
+bool opcContentTypes::Fold::operator()(std::u16string_view a,
+                                       std::u16string_view b) const noexcept {
+    return cmnEqualNoCase(a, b);
+}
+
+opcContentTypes::opcContentTypes(opcPackage* package)
+    : opcPart(u"/[Content_Types].xml", opcKindContentTypes, package) {}
+
+opcContentTypes::~opcContentTypes() = default;
+
+bool opcContentTypes::find(std::u16string_view partName, uint32_t& kind) {
+    // The whole name when it has no dot; then it has no extension.
+    const std::u16string_view extension = partName.substr(partName.rfind(u'.') + 1);
+    for (;;) {
+        auto found = overrides_.find(partName);
+        if (found != overrides_.end()) {
+            kind = found->second;
+            return true;
+        }
+        found = defaults_.find(extension);
+        if (found != defaults_.end() && extension.size() < partName.size()) {
+            kind = found->second;
+            return true;
+        }
+        if (has(opcPartLoaded) || !digest())
+            return false;
+    }
+}
+
+bool opcContentTypes::addOverride(uint32_t kind, std::u16string_view partName) {
+    if (overrides_.emplace(partName, kind).second)
+        return true;
+    cmnErrorLog::Add(5, 1, cmnRecord, "opcContentTypes::addOverride",
+                     "Content type override already exists for part; uri: %ls", partName);
+    return false;
+}
+
+bool opcContentTypes::addDefault(uint32_t kind, std::u16string_view extension) {
+    if (defaults_.emplace(extension, kind).second)
+        return true;
+    cmnErrorLog::Add(5, 1, cmnRecord, "opcContentTypes::addDefault",
+                     "Content type default already exists for extension; ext: %ls", extension);
+    return false;
+}
+
+bool opcContentTypes::addDefaults() {
+    return std::all_of(std::begin(customary), std::end(customary), [this](const auto& entry) {
+        return addDefault(entry.kind, entry.extension);
+    });
+}
+
+bool opcContentTypes::digest() try {
+    static constexpr char location[] = "opcContentTypes::digest";
+    if (has(opcPartLoaded) || failed_)
+        return !failed_;
+    failed_ = true;  // unless all goes well
+    if (!reading_) {
+        cmnRef<cmnStream> stream =
+            package()->archive.partOpen(name(), opcOpenRead | opcOpenForward | opcOpenArrived);
+        if (!stream) {
+            cmnErrorLog::Add(0, 2, cmnRecord, location, "Could not open part; uri: %ls", name());
+            return false;
+        }
+        reading_ = std::make_unique<Reading>(*this, std::move(stream));
+    } else if (!reading_->nextPiece()) {
+        cmnErrorLog::Add(0, 2, cmnRecord, location,
+                         "Cannot advance to next piece in part stream; uri: %ls", name());
+        return false;
+    }
+    const uint32_t result = reading_->parse();
+    failed_ = result == xmlParseFailed;
+    if (result == xmlParseDone)
+        set(opcPartLoaded);
+    if (result != xmlParsePieceEnd)
+        reading_.reset();
+    return !failed_;
+} catch (const std::exception&) {
+    reading_.reset();
+    return false;  // recorded where it was thrown
+}
+
+uint32_t opcContentTypes::kindOf(std::u16string_view contentType) {
+    return static_cast<uint32_t>(
+        std::find(std::begin(knownTypes), std::end(knownTypes), contentType) - knownTypes);
+}
+
+const char16_t* opcContentTypes::textOf(uint32_t kind) {
+    return kind < std::size(knownTypes) ? knownTypes[kind] : u"application/octet-stream";
+}
+
+bool opcContentTypes::write(opcPackage& output) {
+    auto entries = [](xmlWriter& writer, const xmlNamespace* ns, const Map& map,
+                      const char16_t* element, const char16_t* key) {
+        return std::all_of(map.begin(), map.end(), [&](const auto& entry) {
+            xmlAttributes attributes(2);
+            attributes.add(key, nullptr, entry.first);
+            attributes.add(u"ContentType", nullptr, textOf(entry.second));
+            return writer.beginElement(element, ns, &attributes) && writer.endElement(element, ns);
+        });
+    };
+    return opcWriteXmlPart(output, name(), xmlNsContentTypes, u"Types",
+                           [&](xmlWriter& writer, const xmlNamespace* ns) {
+                               return entries(writer, ns, defaults_, u"Default", u"Extension") &&
+                                      entries(writer, ns, overrides_, u"Override", u"PartName");
+                           });
+}

@@ -1,0 +1,378 @@
+#include "package/part.h"
+
+#include <algorithm>
+#include <exception>
+#include <string>
+
+#include "foundation/failure.h"
+#include "package/package.h"
+#include "package/relationship_types.h"
+#include "package/xml_part.h"
+
+// --- part names ---
+
+namespace {
+
+constexpr char resolveLocation[] = "opcPart::resolvePartUri";
+
+int hexDigit(char16_t c) {
+    if (c >= u'0' && c <= u'9')
+        return c - u'0';
+    const char16_t lower = cmnLower(c);
+    return lower >= u'a' && lower <= u'f' ? lower - u'a' + 10 : -1;
+}
+
+// The byte that "%XY" at `at` stands for, or -1.
+int percentByte(std::u16string_view text, size_t at) {
+    if (text[at] != u'%' || text.size() - at < 3)
+        return -1;
+    const int high = hexDigit(text[at + 1]), low = hexDigit(text[at + 2]);
+    return high < 0 || low < 0 ? -1 : high * 16 + low;
+}
+
+// Bytes that follow a lead byte of UTF-8.
+int continuations(int lead) {
+    return lead >> 5 == 6 ? 1 : lead >> 4 == 14 ? 2 : lead >> 3 == 30 ? 3 : 0;
+}
+
+bool isForbidden(char16_t c) {
+    return c <= 0x20 || c >= 0x7F ||
+           std::u16string_view(u"\"#<>?^`{|}").find(c) != std::u16string_view::npos;
+}
+
+// Characters that stay as they are and need no look at their neighbours.
+bool isPlain(char16_t c) {
+    return (cmnLower(c) >= u'a' && cmnLower(c) <= u'z') || (c >= u'0' && c <= u'9') || c == u'_' ||
+           c == u'-';
+}
+
+// Checks the reference and brings it to the form of part names: slashes, and brackets as well as
+// lone percent signs encoded.
+std::u16string normalized(std::u16string_view uri) {
+    std::u16string text;
+    text.reserve(uri.size() + 8);
+    int expected = 0;  // continuation bytes still to come
+    for (size_t i = 0; i < uri.size(); ++i) {
+        const char16_t c = uri[i];
+        const int byte = percentByte(uri, i);
+        if (byte >= 0) {
+            if (expected && byte >> 6 != 2)
+                throw cmnException(resolveLocation, "Invalid multibyte char; char: 0x%04X", byte);
+            // Encoded, these would make two names of one part, or hide a folder.
+            if (!expected && (byte == '/' || byte == '\\' || (byte >= 'A' && byte <= 'Z')))
+                throw cmnException(resolveLocation,
+                                   "Invalid character percent encoded; char: 0x%04X", byte);
+            expected = expected ? expected - 1 : continuations(byte);
+            text.append(uri, i, 3);
+            i += 2;
+            continue;
+        }
+        if (expected)
+            throw cmnException(resolveLocation,
+                               "Expecting multi-byte percent encoded character; got: 0x%04X", c);
+        if (c == u'\\' || c == u'/')
+            text += u'/';
+        else if (c == u'%')
+            text += u"%25";
+        else if (c == u'[')
+            text += u"%5B";
+        else if (c == u']')
+            text += u"%5D";
+        else if (isForbidden(c))
+            throw cmnException(resolveLocation, "Invalid segment character; char: 0x%02X", c);
+        else
+            text += c;
+    }
+    return text;
+}
+
+// Up to and including the last slash; "/" without one.
+std::u16string_view folderOf(std::u16string_view name) {
+    const size_t slash = name.rfind(u'/');
+    return slash == name.npos ? u"/" : name.substr(0, slash + 1);
+}
+
+// An absolute name in which there is nothing to resolve, as most are.
+bool isResolved(std::u16string_view uri) {
+    if (uri[0] != u'/')
+        return false;
+    bool afterPlain = false;
+    for (size_t i = 1; i < uri.size(); ++i) {
+        const char16_t c = uri[i];
+        const bool plain = isPlain(c);
+        if (!plain &&
+            !(afterPlain && (c == u'/' || c == u'.') && i + 1 < uri.size() && isPlain(uri[i + 1])))
+            return false;
+        afterPlain = plain;
+    }
+    return true;
+}
+
+}  // namespace
+
+cmnString opcPart::resolvePartUri(std::u16string_view base, std::u16string_view uri) {
+    if (uri.empty())
+        throw cmnException(resolveLocation, "Part URI cannot be empty");
+    if (isResolved(uri))
+        return cmnString(uri);
+    const std::u16string text = normalized(uri);
+    std::u16string result(text[0] == u'/' ? u"/" : folderOf(base));
+    for (size_t at = 0; at < text.size();) {
+        const size_t slash = text.find(u'/', at);
+        const size_t end = slash == text.npos ? text.size() : slash;
+        std::u16string_view segment = std::u16string_view(text).substr(at, end - at);
+        at = end + 1;
+        if (segment == u"..") {
+            if (result.size() > 1)
+                result.resize(result.rfind(u'/', result.size() - 2) + 1);
+        } else if (slash == text.npos) {
+            if (segment != u".")
+                result += segment;
+        } else {
+            // Folders lose their trailing dots, and vanish when nothing else is left.
+            segment = segment.substr(0, segment.find_last_not_of(u'.') + 1);
+            if (!segment.empty())
+                result.append(segment).append(1, u'/');
+        }
+    }
+    return cmnString(result);
+}
+
+cmnString opcPart::resolvePartUri(std::u16string_view uri) const {
+    return resolvePartUri(name_, uri);
+}
+
+cmnString opcPart::relationshipsUri() const {
+    const std::u16string_view name = name_;
+    const size_t split = name.rfind(u'/') + 1;  // 0 without a slash
+    cmnString uri(name.substr(0, split));
+    uri.append(u"_rels/");
+    uri.append(name.substr(split));
+    uri.append(u".rels");
+    return uri;
+}
+
+// --- the part ---
+
+opcPart::opcPart(const char16_t* name, uint32_t kind, opcPackage* package)
+    : name_(name ? name : u"@no-name"), kind_(kind), package_(package) {}
+
+opcPart::opcPart(const opcPart& other)
+    : flags(other.flags),
+      name_(u"@nul"),
+      related_(other.related_),
+      kind_(other.kind_),
+      package_(other.package_) {
+    for (opcPart* part : related_)
+        if (part)
+            part->addRef();
+}
+
+// Releases all; a part that fails to be dropped, which has been recorded, does not keep the others.
+static std::exception_ptr releaseAll(const opcPart::Related& parts) noexcept {
+    std::exception_ptr failure;
+    for (opcPart* part : parts)
+        try {
+            if (part)
+                part->release();
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+        }
+    return failure;
+}
+
+opcPart::~opcPart() {
+    releaseAll(related_);
+}
+
+opcPart* opcPart::clone() const {
+    throw cmnException("opcPart::clone", "Part cannot be cloned; uri: %ls, type: %d", name(),
+                       kind_);
+}
+
+bool opcPart::markModified() {
+    set(opcPartLoaded);
+    return true;
+}
+
+cmnString opcPart::makeName(uint32_t number) const {
+    cmnString name;
+    name.appendFormat("/Part_%u.dat", number);
+    return name;
+}
+
+void opcPart::setName(std::u16string_view name) {
+    name_ = cmnString(name);
+}
+
+uint32_t opcPart::release(uint32_t n) {
+    return references_ -= n;
+}
+
+bool opcPart::relate(opcPart* part) {
+    for (const opcPart* present : related_)
+        if (present == part)
+            return true;
+    related_.push_back(part);
+    part->addRef();
+    return true;
+}
+
+bool opcPart::copyRelations(const opcPart& other, uint32_t excludedKind) {
+    bool all = true;
+    for (opcPart* part : other.related_)
+        if (part && part->kind() != excludedKind)
+            all = relate(part) && all;
+    return all;
+}
+
+void opcPart::relationshipsClear() {
+    // A release may end in here again.
+    Related released;
+    released.swap(related_);
+    if (const std::exception_ptr failure = releaseAll(released))
+        std::rethrow_exception(failure);
+}
+
+bool opcPart::write(opcPackage& output) {
+    if (has(opcPartWritten | opcPartUnwritable))
+        return true;
+    if (!output.archive.partCopy(package_->archive, name_, name_, has(opcPartCompress)))
+        return false;
+    set(opcPartWritten);
+    return true;
+}
+
+bool opcPart::relationshipsWrite(opcPackage& output) {
+    auto isWritable = [](const opcPart* part) { return part && !part->has(opcPartUnwritable); };
+    if (output.options().noEmptyRelationships &&
+        std::none_of(related_.begin(), related_.end(), isWritable))
+        return true;
+    for (const opcPart* part : related_)
+        if (isWritable(part) && !part->relationshipType()) {
+            cmnErrorLog::Add(0, 6, cmnRecord, "opcPart::relationshipsWrite",
+                             "Part has no relationship type; uri: %ls", part->name());
+            return false;
+        }
+    auto relationships = [&](xmlWriter& writer, const xmlNamespace* ns) {
+        bool good = true;
+        for (size_t i = 0; good && i < related_.size(); ++i) {
+            if (!isWritable(related_[i]))
+                continue;
+            cmnString id(u"R");
+            id.appendUnsigned(static_cast<uint32_t>(i));
+            xmlAttributes attributes(3);
+            attributes.add(u"Target", nullptr, related_[i]->name_);
+            attributes.add(u"Id", nullptr, id);
+            attributes.add(u"Type", nullptr, related_[i]->relationshipType());
+            good = writer.beginElement(u"Relationship", ns, &attributes) &&
+                   writer.endElement(u"Relationship", ns);
+        }
+        return good;
+    };
+    return opcWriteXmlPart(output, relationshipsUri(), xmlNsRelationships, u"Relationships",
+                           relationships);
+}
+
+// --- managed parts ---
+
+opcPartManaged::opcPartManaged(const char16_t* name, uint32_t kind, opcPackage* package)
+    : opcPart(name, kind, package) {
+    set(opcPartUnnamed, !name);
+    package->parts.add(this);
+}
+
+opcPartManaged::opcPartManaged(const opcPartManaged& other, bool enter)
+    : opcPart(other), cmnHashNode(), size_(other.size_), source_(other.key()), renamed_(true) {
+    set(opcPartUnnamed);
+    if (enter)
+        package()->parts.add(this);
+}
+
+opcPartManaged::~opcPartManaged() {
+    if (table_)
+        table_->remove(this);
+}
+
+bool opcPartManaged::matches(std::u16string_view wanted) const {
+    return !has(opcPartUnnamed) && cmnEqualNoCase(wanted, key());
+}
+
+cmnString opcPartManaged::makeName(uint32_t) const {
+    return name_;
+}
+
+const char16_t* opcPartManaged::relationshipType() const {
+    return opcRelRequiredResource;
+}
+
+void opcPartManaged::setName(std::u16string_view name) {
+    if (!renamed_) {
+        source_ = name_;
+        renamed_ = true;
+    }
+    opcPart::setName(name);
+}
+
+bool opcPartManaged::querySize(uint64_t& size) {
+    if (!has(opcPartSizeKnown)) {
+        uint64_t compressed;
+        try {
+            if (!package()->archive.partSize(key(), compressed, size_))
+                return false;
+        } catch (const std::exception&) {
+            return false;  // recorded where it was thrown
+        }
+        set(opcPartSizeKnown);
+    }
+    size = size_;
+    return true;
+}
+
+uint64_t opcPartManaged::getSize() {
+    uint64_t size = 0;
+    if (!querySize(size))
+        cmnErrorLog::Add(0, 2, cmnRecordAndThrow, "opcPartManaged::getSize",
+                         "Failed to get package part size; uri: %ls", name());
+    return size;
+}
+
+cmnRef<cmnStream> opcPartManaged::openStream(uint32_t mode) try {
+    return package()->archive.partOpen(key(), mode);
+} catch (const std::exception&) {
+    return {};
+}
+
+bool opcPartManaged::readHead(uint32_t count, void* buffer) {
+    uint64_t size;
+    if (!querySize(size))
+        return false;
+    const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
+    return stream && stream->readAll(buffer, std::min<uint64_t>(count, size));
+}
+
+bool opcPartManaged::discard() {
+    set(opcPartDiscarded);
+    return references() ? true : discardNow();
+}
+
+bool opcPartManaged::discardNow() {
+    return package()->archive.partDiscard(key());
+}
+
+uint32_t opcPartManaged::release(uint32_t n) {
+    const uint32_t left = opcPart::release(n);
+    if (!left && n && has(opcPartDiscarded) && !discardNow())
+        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, "opcPartManaged::release",
+                         "Failed to discard part after last release; uri: %ls", name());
+    return left;
+}
+
+bool opcPartManaged::write(opcPackage& output) {
+    if (has(opcPartWritten | opcPartUnwritable))
+        return true;
+    if (!output.archive.partCopy(package()->archive, key(), name_, has(opcPartCompress)))
+        return false;
+    set(opcPartWritten);
+    return true;
+}

@@ -1,0 +1,148 @@
+#include "package/part_table.h"
+
+#include "foundation/base64.h"
+#include "foundation/failure.h"
+#include "foundation/file_streams.h"
+#include "package/signature_parts.h"
+
+namespace {
+
+// Kinds of which one part serves all who name it.
+bool isShared(uint32_t kind) {
+    switch (kind) {
+        case opcKindCertificate:
+        case opcKindSignatureOrigin:
+        case opcKindSignature:
+        case opcKindDiscardControl:
+        case opcKindFont:
+        case opcKindProfile:
+        case opcKindJpeg:
+        case opcKindObfuscatedFont:
+        case opcKindPng:
+        case opcKindTicket:
+        case opcKindTiff:
+        case opcKindJpegXr:
+        case opcKindDictionary:
+            return true;
+        default:
+            return false;
+    }
+}
+
+// What the factory made, now in the table's hands.
+opcPartManaged* managed(opcPartOwner<opcPart> part) {
+    return dynamic_cast<opcPartManaged*>(part && part->tableOwned() ? part.release() : nullptr);
+}
+
+}  // namespace
+
+opcPartOwner<opcPart> opcPartFactory::create(const char16_t* name, uint32_t kind,
+                                             opcPackage* package) try {
+    switch (kind) {
+        case opcKindCertificate:
+            return opcPartOwner<opcPart>(new dsCertificate(name, package));
+        case opcKindSignatureOrigin:
+            return opcPartOwner<opcPart>(new dsOrigin(name, package));
+        case opcKindSignature:
+            return opcPartOwner<opcPart>(new dsSignature(name, package));
+        default:
+            return nullptr;
+    }
+} catch (const std::exception&) {
+    return nullptr;
+}
+
+opcPartOwner<opcPart> opcPartFactory::createStream(const char16_t*, cmnStream*, uint32_t,
+                                                   opcPackage*) {
+    return nullptr;
+}
+
+opcPartOwner<opcPart> opcPartFactory::createForKind(uint32_t, opcPackage*) {
+    return nullptr;
+}
+
+opcPartTable::opcPartTable(opcPartFactory& factory, uint32_t buckets)
+    : factory_(factory),
+      parts_(buckets, "cmnHash<class opcPartManaged,unsigned short *>::cmnHash") {}
+
+opcPartTable::~opcPartTable() {
+    purgePackage(nullptr);
+}
+
+void opcPartTable::add(opcPartManaged* part) {
+    all_.push_back(part);
+    part->tableIndex_ = static_cast<uint32_t>(all_.size() - 1);
+    part->table_ = this;
+    parts_.add(part);
+}
+
+void opcPartTable::remove(opcPartManaged* part) noexcept {
+    parts_.remove(part);
+    opcPartManaged* last = all_.back();
+    all_[part->tableIndex_] = last;
+    last->tableIndex_ = part->tableIndex_;
+    all_.pop_back();
+    part->table_ = nullptr;
+}
+
+opcPartManaged* opcPartTable::partGet(const char16_t* name, uint32_t kind, opcPackage* package) {
+    if (!isShared(kind))
+        return nullptr;
+    if (name)
+        if (opcPartManaged* part = find(name))
+            return part->kind() == kind && !part->has(opcPartDiscarded) ? part : nullptr;
+    return managed(factory_.create(name, kind, package));
+}
+
+opcPartManaged* opcPartTable::partFromData(const char16_t* name, std::u16string_view base64,
+                                           uint32_t kind, opcPackage* package) {
+    if (name && (isShared(kind) || kind == opcKindImage))
+        if (opcPartManaged* part = find(name))
+            return part->kind() == kind || kind == opcKindImage ? part : nullptr;
+    if (base64.empty() || base64.size() > INT32_MAX)
+        return nullptr;
+    const size_t room = (base64.size() + 3) / 4 * 3 + 32;
+    const cmnBlock<uint8_t[]> bytes(cmnAllocArray<uint8_t>(room));
+    const auto stream = cmnMake<cmnStreamMemGrow>();
+    if (!bytes || !stream->writeAll(bytes.get(), ImxBase64Decode(base64, bytes.get())) ||
+        stream->seek(0, cmnFromBegin) != 0)
+        return nullptr;
+    return managed(factory_.createStream(name, stream.get(), kind, package));
+}
+
+// Deleting one part may take others along, so the list is gone through until nothing is left.
+template <class Chosen>
+void opcPartTable::purge(Chosen&& chosen) {
+    for (bool again = true; again;) {
+        again = false;
+        for (size_t i = 0; i < all_.size();) {
+            if (chosen(*all_[i])) {
+                delete all_[i];
+                again = true;
+            } else {
+                ++i;
+            }
+        }
+    }
+}
+
+void opcPartTable::purgePackage(const opcPackage* package) {
+    auto isMember = [package](const opcPartManaged& part) {
+        return !package || part.package() == package;
+    };
+    // No part refers to another any more when the first one goes. What is marked to be dropped from
+    // the archive can stay there: the archive goes, too.
+    for (opcPartManaged* part : all_)
+        part->set(opcPartDiscarded, !isMember(*part) && part->has(opcPartDiscarded));
+    for (size_t i = 0; i < all_.size(); ++i)
+        try {
+            if (isMember(*all_[i]))
+                all_[i]->relationshipsClear();
+        } catch (const std::exception&) {
+            // Recorded by the part that could not be dropped.
+        }
+    purge([&](const opcPartManaged& part) {
+        return isMember(part) && (part.kind() == opcKindTicket || part.kind() == opcKindDictionary);
+    });
+    purge(isMember);
+}
