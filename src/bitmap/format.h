@@ -9,8 +9,6 @@
 // to 4 bits per pixel) hold pixels from the most significant bit of each byte on, their rows fill
 // up to 32 bits; byte planes hold samples in channel order, 16-bit samples little-endian.
 
-class cmnColorPalette;
-
 inline constexpr uint32_t pntPlanesMax = 8;
 
 // Encodings of a colour's samples.
@@ -119,35 +117,4 @@ struct pntFormat_t {
 
     bool hasAlpha() const { return (flags & pntFormatHasAlpha) != 0; }
     bool hasTag() const { return (flags & pntFormatHasTag) != 0; }
-};
-
-// State of a plane. Uniform states need no pixel memory.
-enum pntPlaneFlag : uint32_t {
-    pntPlaneUniform = 0x1,  // the content is what the flags say, memory need not be read
-    pntPlaneForeign = 0x2,  // the memory is someone else's
-    pntPlaneWhite = 0x4,
-    pntPlaneBlack = 0x8,
-    pntPlaneErased = 0x10,         // background, as a device module tells
-    pntPlaneSolid = 0x20,          // every pixel is `solid`
-    pntPlaneRuns = 0x40,           // coverage as runs, see below
-    pntPlanePremultiplied = 0x80,  // colour samples are multiplied by alpha
-    pntPlaneAbsent = 0x100,        // no memory; takes no part in layout, clearing or drawing
-    pntPlaneOwn = 0x200,           // the memory was allocated for this plane alone
-};
-
-// One plane of a bitmap.
-//
-// With pntPlaneRuns the memory holds `height` u32 row ends and then `stride` u16 positions. The
-// positions of a row end at its row end and begin at that of the row above. They are pairs, the
-// first covered and the next uncovered x, in rising order, and close with one position that is the
-// width.
-struct pntPlane_t {
-    uint32_t flags = 0;  // pntPlaneFlag
-    uint8_t* data = nullptr;
-    uint64_t stride = 0;  // bytes per row; with pntPlaneRuns the number of positions
-    int32_t width = 0;
-    int32_t height = 0;
-    uint32_t writes = 0;  // drawing operations since the plane was erased; 0 = all white
-    const cmnColorPalette* palette = nullptr;
-    alignas(8) uint8_t solid[24] = {};  // with pntPlaneSolid: one pixel
 };

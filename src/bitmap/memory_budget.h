@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+
+class pntMemBlk;
+
+// The list links of a block; also the head of a list, which is a ring.
+struct pntMemLink {
+    pntMemLink* prev = this;
+    pntMemLink* next = this;
+
+    pntMemLink() = default;
+    pntMemLink(const pntMemLink&) = delete;
+    pntMemLink& operator=(const pntMemLink&) = delete;
+
+    bool isAlone() const { return next == this; }
+    void unlink();
+    void pushFront(pntMemLink& link);  // which is taken from the list that holds it
+};
+
+// Keeps the large objects of a job within a number of bytes, by taking the memory of those that
+// nobody uses at the moment. The limit is a target: what is locked stays, and new data is allocated
+// even when not enough could be freed. One thread; outlives its blocks.
+class pntMemMgr {
+  public:
+    explicit pntMemMgr(uint64_t limit) : limit_(limit) {}
+
+    uint64_t limit() const { return limit_; }
+    uint64_t used() const { return used_; }
+    // What is left of the limit.
+    uint64_t available() const { return used_ < limit_ ? limit_ - used_ : 0; }
+
+    // Frees until `request` bytes more fit, or nothing more can go: the highest priority number
+    // first, of equal ones the block used last; never priority 0. A request of the limit frees all.
+    void purge(uint64_t request);
+
+  private:
+    friend class pntMemBlk;
+    static constexpr uint32_t kPriorities = 768;
+
+    uint64_t limit_;
+    uint64_t used_ = 0;
+    pntMemLink buckets_[kPriorities];  // blocks with data that are not locked
+    pntMemLink locked_;
+    pntMemLink unloaded_;
+};
+
+// Whoever has blocks.
+class pntMemUser {
+  public:
+    explicit pntMemUser(pntMemMgr& manager) : manager(manager) {}
+    pntMemUser(const pntMemUser&) = delete;
+    pntMemUser& operator=(const pntMemUser&) = delete;
+    virtual ~pntMemUser() = default;
+
+    // The content of one of the user's blocks is about to go.
+    virtual void memoryReleased(pntMemBlk& /*block*/) {}
+
+    pntMemMgr& manager;
+};
+
+// Memory that can be taken away while it is not locked, and is filled anew when it is needed again.
+class pntMemBlk : private pntMemLink {
+  public:
+    // Priority 0 is never taken.
+    pntMemBlk(pntMemUser& owner, uint8_t priority);
+    pntMemBlk(const pntMemBlk&) = delete;
+    pntMemBlk& operator=(const pntMemBlk&) = delete;
+    // A derived class whose unloadNotify() or freeData() matters calls dispose() in its own.
+    virtual ~pntMemBlk();
+
+    // Allocates and fills the data, unless it is there; throws without memory.
+    void load();
+    // Drops the data, locked or not.
+    void unload();
+    // Loads, and keeps the data until unlock(). One unlock() undoes any number of locks.
+    void lock();
+    void unlock();
+
+    // 16-byte aligned; null while there is none.
+    uint8_t* data() const { return data_; }
+    uint64_t size() const { return size_; }
+    bool isLoaded() const { return loaded_; }
+    bool isLocked() const { return locked_; }
+    uint32_t priority() const { return priority_; }
+    pntMemUser& owner() const { return owner_; }
+
+  protected:
+    // Fills data() after an allocation, and again after forget().
+    virtual void loadNotify() {}
+    // Releases whatever refers to data().
+    virtual void unloadNotify() {}
+    // The bytes needed; asked for at the first load and after setSize(0).
+    virtual uint64_t dataSize() = 0;
+
+    // The content is void, the memory stays: the next load only fills it.
+    void forget();
+    void setSize(uint64_t size) { size_ = size; }  // while there is no data
+    void setPriority(uint32_t priority);           // 0 to 767
+    // unlock() and unload().
+    void dispose();
+
+  private:
+    friend class pntMemMgr;
+    void allocate();
+    void place();  // into the list of its state
+
+    pntMemUser& owner_;
+    uint8_t* data_ = nullptr;
+    uint64_t size_ = 0;
+    uint16_t priority_;
+    bool loaded_ = false;
+    bool locked_ = false;
+};
