@@ -17,6 +17,19 @@
 template <class Sample>
 struct CmmTableEvaluator;
 
+// The part of an input's range that the grid covers: a 16-bit value v enters as 0 up to `low`, as
+// 65535 from `high` on and as (v - low) * 65535 / span between them.
+struct CmmTableDomain {
+    uint16_t low = 0;
+    uint16_t high = 65535;
+    uint16_t span = 65535;  // never 0
+
+    constexpr uint16_t stretch(uint32_t v) const {
+        return v <= low ? 0 : v >= high ? 65535 : uint16_t((v - low) * 65535u / span);
+    }
+    constexpr bool whole() const { return low == 0 && high == 65535; }
+};
+
 // Transforms the rows and columns that both images have, in place, too. Both buffers are
 // interleaved and have at least the evaluator's channels. The kernels for 8-bit tables get 1-byte
 // samples only, those for 16-bit tables any mix.
@@ -71,19 +84,7 @@ struct CmmTableEvaluator {
     // 8 bits only: fraction() of every value.
     std::array<uint8_t, 256> fracTable{};
 
-    // The part of the input range that the grid covers, for up to three inputs: a 16-bit value v
-    // enters as 0 up to `low`, 65535 from `high` on and (v - low) * 65535 / span between them. With
-    // four and more inputs it is the whole range.
-    struct Domain {
-        uint16_t low = 0;
-        uint16_t high = 65535;
-        uint16_t span = 65535;  // never 0
-        constexpr uint16_t stretch(uint32_t v) const {
-            return v <= low ? 0 : v >= high ? 65535 : uint16_t((v - low) * 65535u / span);
-        }
-        constexpr bool whole() const { return low == 0 && high == 65535; }
-    };
-    std::array<Domain, 3> domain;
+    std::array<CmmTableDomain, 3> domain;  // the whole range with four and more inputs
     // inputMap[3 * x + c]: the 1-byte sample x of input c with that applied, as a Sample.
     std::array<Sample, 3 * 256> inputMap{};
 
