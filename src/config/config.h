@@ -207,6 +207,9 @@ class cfgBase {
     virtual bool getSystemStockDirectory(cmnString& directory) const;
 
   protected:
+    const cfgSettings& settings() const noexcept {
+        return settings_;
+    }
     // Takes over what a source says, but for the values that were set.
     void adopt(const cfgSettings& settings);
 
