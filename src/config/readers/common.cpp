@@ -155,6 +155,21 @@ const cfgDevFont* cfgCommon::deviceFontFind(const cfgDevFont* wanted) const {
     return wanted ? deviceFonts_.match(*wanted) : nullptr;
 }
 
+// The queue names forms by where their names come from: "PrintSchema:ISOA4", "Config:Large",
+// "Letter".
+std::u16string_view cfgCommon::formToTrayFind(const xmlName_t& mediaSize) const {
+    const char* const own = printSchemaPrivateNamespaceUri();
+    const char16_t* prefix = u"";
+    if (mediaSize.nsId() == xmlNsKeywords)
+        prefix = u"PrintSchema:";
+    else if (own && mediaSize.ns && mediaSize.ns->uri() == cmnString(own))
+        prefix = u"Config:";
+    cmnString form(prefix);
+    form.append(mediaSize.text);
+    const std::u16string_view tray = formTrays_.target(form);
+    return tray.empty() ? formTrays_.target(mediaSize.text) : tray;
+}
+
 cmnRect cfgCommon::defaultArea(const cmnVec2& size) const noexcept {
     return {defaultPaperOffsetLeft(), defaultPaperOffsetTop(), size.x - defaultPaperOffsetRight(),
             size.y - defaultPaperOffsetBottom()};

@@ -6,6 +6,7 @@
 #include "config/config.h"
 #include "config/readers/margins.h"
 #include "config/readers/tables.h"
+#include "foundation/xml_names.h"
 
 // The configuration of a printer without a description: every answer has its default. Readers of
 // descriptions derive from it, fill the tables and adopt the values that they find.
@@ -28,6 +29,8 @@ class cfgCommon : public cfgBase {
 
     // The tray that holds the paper of the ticket's page; empty when none is known to.
     std::u16string_view formToTrayFind(ptTicket* ticket) const;
+    // The same for the name of a media size.
+    std::u16string_view formToTrayFind(const xmlName_t& mediaSize) const;
 
   protected:
     // Where the printer can print on a page, for cfgAreaMargins and cfgAreaAlternate. The common

@@ -201,12 +201,72 @@ TEST_CASE("Device fonts are found by the middle of their face name, the latest f
     CHECK_FALSE(configuration.deviceFontFind(nullptr));
 }
 
-TEST_CASE("Forms and their trays") {
-    cfgNameTable table;
-    cfgReadFormTrays(u"Tray:Upper,PrintSchema:ISOA4,Lower,Letter,A:B:C,Legal,Tray:Last", table);
-    CHECK(table.count() == 2);
-    CHECK(table.target(u"PrintSchema:ISOA4") == u"Upper");
-    CHECK(table.target(u"Legal") == u"B:C");
+namespace {
+// A pipeline whose queue has the given table of trays.
+class Queue : public IPrintPipelinePropertyBag, public IPrinterPropertyBag {
+  public:
+    const char16_t* trays = nullptr;
+    VARTYPE type = VT_DISPATCH;
+    int references = 1;
+
+    HRESULT QueryInterface(const GUID& wanted, void** object) override {
+        if (wanted != IPrinterPropertyBag::id)
+            return E_NOINTERFACE;
+        *object = static_cast<IPrinterPropertyBag*>(this);
+        AddRef();
+        return S_OK;
+    }
+    ULONG AddRef() override { return ULONG(++references); }
+    ULONG Release() override { return ULONG(--references); }
+    HRESULT AddProperty(const char16_t*, const VARIANT*) override { return E_NOTIMPL; }
+    BOOL DeleteProperty(const char16_t*) override { return 0; }
+    HRESULT GetProperty(const char16_t* name, VARIANT* value) override {
+        if (name != std::u16string_view(u"QueuePropertyBag"))
+            return E_FAIL;
+        value->vt = type;
+        if (type == VT_DISPATCH) {
+            value->pdispVal = static_cast<IPrintPipelinePropertyBag*>(this);
+            AddRef();
+        }
+        return S_OK;
+    }
+    HRESULT GetString(const char16_t* name, VARIANT* value) override {
+        return trays && name == std::u16string_view(u"FormTrayTable")
+                   ? VariantSetText(*value, trays)
+                   : E_FAIL;
+    }
+};
+
+class OwnWords : public cfgCommon {
+  public:
+    using cfgCommon::cfgCommon;
+    const char* printSchemaPrivateNamespaceUri() const override { return "urn:own"; }
+};
+}  // namespace
+
+TEST_CASE("The queue's trays, by the name of the media size") {
+    Queue queue;
+    cfgCreationBlock_t creation;
+    creation.properties = &queue;
+    xmlNamespaceTbl namespaces;
+    const xmlNamespace* const keywords = namespaces.byId(xmlNsKeywords);
+    const xmlNamespace* const own = namespaces.add(u"urn:own");
+    {
+        queue.trays =
+            u"Tray:Upper,PrintSchema:ISOA4,Lower,Legal,A:B:C,Letter,Tray:Big,Config:Large,Tray:"
+            u"Last";
+        const OwnWords configuration(creation);
+        CHECK(configuration.formToTrayFind({u"ISOA4", keywords}) == u"Upper");
+        CHECK(configuration.formToTrayFind({u"ISOA4", own}).empty());
+        CHECK(configuration.formToTrayFind({u"Large", own}) == u"Big");
+        CHECK(configuration.formToTrayFind({u"Letter", keywords}) == u"B:C");
+        CHECK(configuration.formToTrayFind({u"Legal", keywords}).empty());
+    }
+    queue.trays = nullptr;
+    CHECK(cfgCommon(creation).formToTrayFind({u"ISOA4", keywords}).empty());
+    queue.type = VT_I4;
+    CHECK(cfgCommon(creation).formToTrayFind({u"ISOA4", keywords}).empty());
+    CHECK(queue.references == 1);
 }
 
 TEST_CASE("Standard papers") {
