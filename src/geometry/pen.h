@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "foundation/memory.h"
+
+enum xamlCap : uint8_t {
+    xamlCapFlat = 0,
+    xamlCapRound = 1,
+    xamlCapSquare = 2,
+    xamlCapTriangle = 3,
+};
+
+enum xamlJoin : uint8_t {
+    xamlJoinMiter = 0,
+    xamlJoinBevel = 1,
+    xamlJoinRound = 2,
+};
+
+// How a path is stroked. What paints the stroke is the path's matter.
+struct xamlPen_t {
+    using Dashes = std::vector<float, cmnAllocator<float>>;
+
+    float dashOffset = 0;          // in thicknesses, as the dashes are
+    float miterLimit = 10;         // longest miter, from the vertex, in half thicknesses
+    float thickness = 1;           // in the geometry's units
+    uint32_t deviceThickness = 0;  // of a thin stroke, in device pixels; 0: not computed
+    xamlCap dashCap = xamlCapFlat;
+    xamlCap endCap = xamlCapFlat;
+    xamlCap startCap = xamlCapFlat;
+    xamlJoin lineJoin = xamlJoinMiter;
+    // Dash, gap, dash ...; an even number. An empty list strokes solid, but a path with one is
+    // never taken for a plain rectangle or a thin stroke.
+    std::optional<Dashes> dashes;
+
+    bool isDashed() const noexcept { return dashes && !dashes->empty(); }
+};
