@@ -24,3 +24,11 @@ void CmmSrgbToRgbd(const float* in, float* out, const void*);
 void CmmRgbdToSrgb(const float* in, float* out, const void*);
 void CmmSrgbToYcbcr(const float* in, float* out, const void*);
 void CmmYcbcrToSrgb(const float* in, float* out, const void*);
+
+// XYZ colours against the white or the black of a medium: three floats, required.
+void CmmMediaWhiteUnscale(const float* in, float* out, const void* mediaWhite);
+void CmmBlackPointAdd(const float* in, float* out, const void* blackPoint);
+void CmmBlackPointRemove(const float* in, float* out, const void* blackPoint);
+
+// Brings XYZ colours outside a wide RGB gamut to its surface.
+void CmmWideGamutClip(const float* in, float* out, const void*);
