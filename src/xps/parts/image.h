@@ -53,6 +53,9 @@ struct xpsImageInfo {
     xpsPixelFormat format;
     // Of indexed images with an alpha plane: 1 or 8.
     uint32_t transparencyDepth = 0;
+    // Behind an alpha plane: the alpha of the first palette entries, or the one transparent pixel
+    // value, as it is decoded.
+    std::vector<uint8_t, cmnAllocator<uint8_t>> transparency;
     std::vector<pntColor_t, cmnAllocator<pntColor_t>> palette;
     std::vector<uint8_t, cmnAllocator<uint8_t>> profile;  // the embedded ICC profile
 };
@@ -67,8 +70,8 @@ struct xpsImageRows {
 // Looks at the rows of an image for transparency, row by row from the top.
 class xpsAlphaCheck {
   public:
-    // The row as decode() gives it; false when no further rows are needed.
-    virtual bool row(const uint8_t* pixels, uint32_t y) = 0;
+    // Row y stands in the given memory as decode() leaves it; false when no more are needed.
+    virtual bool row(uint32_t y) = 0;
 
     bool twoLevel = true;  // every alpha value is 0 or the highest
     bool opaque = true;    // every one is the highest
@@ -79,6 +82,7 @@ class xpsAlphaCheck {
 
 class xpsImageCore;
 class xpsImageReader;
+class xpsOpenReaders;
 
 // An image of a package: JPEG, PNG, TIFF or JPEG XR. The header is read when something first asks
 // for it. Whatever answers false has left an event in the job's log.
@@ -119,9 +123,10 @@ class xpsImage : public opcPartManagedShell {
     // when several other images have been decoded since.
     bool decode(const cmnRectInt& rectangle, const xpsImageRows& pixels,
                 const xpsImageRows& alpha = {});
-    // Hands row after row to `check`, until that has seen enough. `row` has room for one. False for
-    // interlaced images.
-    bool decodeForAlphaCheck(const xpsImageRows& row, xpsAlphaCheck& check);
+    // Hands row after row to `check`, until that has seen enough. `row` has room for one, `alpha`
+    // for one of the alpha plane.
+    bool decodeForAlphaCheck(const xpsImageRows& row, xpsAlphaCheck& check,
+                             const xpsImageRows& alpha = {});
 
     // Writes an image into the part's stream: PNG or TIFF, gray or colour, with or without alpha.
     // Palette and profile are not written.
@@ -134,13 +139,13 @@ class xpsImage : public opcPartManagedShell {
 
   private:
     friend class xpsOpenReaders;
-    bool checkTarget(const cmnRectInt& rectangle, xpsImageRows& rows, uint32_t bitsPerPixel,
-                     const char* what) const;
-    xpsImageReader* readerAt(uint32_t row);
+    void load(const cmnRectInt& rectangle, const xpsImageRows& pixels, const xpsImageRows& alpha);
+    void closeReader() noexcept;
 
     const xpsImageCore& core_;
     xpsImageInfo info_;
-    bool queried_ = false;
+    bool queried_ = false;  // whether info_ counts
     bool valid_ = false;
     std::unique_ptr<xpsImageReader> reader_;
+    std::shared_ptr<xpsOpenReaders> open_;  // holds this image while it has a reader
 };

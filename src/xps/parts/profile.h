@@ -63,6 +63,8 @@ class xpsProfile : public opcPartManagedShell {
     uint32_t signature_ = 0;
     uint32_t channels_ = 0;
     xpsProfileOwner* owner_ = nullptr;
+    bool queried_ = false;
+    bool good_ = false;  // what _query answers
 };
 
 // A package that has built-in profiles.
