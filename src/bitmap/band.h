@@ -18,7 +18,6 @@ class pntBitmapFeral : public pntBitmap {
     // 65535 pixels wide; throws when it is wider.
     pntBitmapFeral(const pntFormat_t& format, const cmnRectInt& rect, const uint32_t* rowEnds,
                    const uint16_t* runs, uint32_t runCount);
-    ~pntBitmapFeral() override;
 
     // Throws without memory. The content is undefined until clear(), but for masks, which are
     // white, and for the colour of formats with alpha, which is 0.
@@ -29,6 +28,7 @@ class pntBitmapFeral : public pntBitmap {
 
   private:
     cmnBlock<uint8_t[]> buffer_;
+    uint64_t capacity_ = 0;
 };
 
 // A bitmap over planes that somebody else owns and keeps alive.
@@ -39,10 +39,9 @@ class pntBitmapStatic : public pntBitmap {
                     const pntPlane_t* planeRecords = nullptr);
     pntBitmapStatic(const pntFormat_t& format, const cmnRectInt& rect,
                     const pntPlane_t* planeRecords = nullptr);
-    // A part of another bitmap, in its format. A packed plane whose part doesn't begin on a byte
-    // is copied. Not for masks of runs.
+    // A part of another bitmap, in its format, for reading: of a packed plane whose part doesn't
+    // begin on a byte it is a copy. Not for masks of runs.
     pntBitmapStatic(const pntBitmap& source, const cmnRectInt& part);
-    ~pntBitmapStatic() override;
 
     void setPlaneRecord(uint32_t index, const pntPlane_t& record);
     void resize(uint32_t width, uint32_t height) override;
@@ -57,8 +56,6 @@ class pntBitmapManaged : public pntBitmap, public pntMemBlk {
                      uint8_t priority);
     pntBitmapManaged(const pntFormat_t& format, const cmnRectInt& rect, pntMemUser& owner,
                      uint8_t priority);
-    // Does not tell the owner.
-    ~pntBitmapManaged() override;
 
     // Nothing when the format's id and the size are the same.
     void setFormatAndSize(const pntFormat_t& newFormat, uint32_t width, uint32_t height);
@@ -78,7 +75,10 @@ class pntBitmapManaged : public pntBitmap, public pntMemBlk {
 
   protected:
     void loadNotify() override;
-    uint64_t dataSize() override;
+    uint64_t dataSize() override { return layoutPlanes(nullptr); }
+
+  private:
+    void change(const pntFormat_t& newFormat, uint32_t newWidth, uint32_t newHeight);
 };
 
 // The band of the side that is being drawn. Its memory comes from the output and serves all bands
@@ -102,7 +102,8 @@ class pntBand : public pntBitmap {
     // One of the two formats above, or a format of the same id.
     void setFormat(const pntFormat_t& newFormat) override;
 
-    // The memory, where the planes lie from the first on; null before the first resize.
+    // The memory, where the planes lie from the first on; null before the first resize. Whoever
+    // reads it calls settle() first.
     uint8_t* memory() const { return memory_; }
     // Leaves the memory to the caller. The next resize gets fresh memory.
     uint8_t* takeMemory();

@@ -35,14 +35,15 @@ class pntBitmap : public cmnHeapObject {
     pntBitmap(const pntFormat_t& format, const cmnRectInt& rect);
     pntBitmap(const pntBitmap&) = delete;
     pntBitmap& operator=(const pntBitmap&) = delete;
-    virtual ~pntBitmap() = default;
+    virtual ~pntBitmap() { freeLocalStorage(); }
 
     cmnRectInt rect() const;
     uint32_t planeCount() const { return format->planeCount; }
     // The first alpha or object-tag plane, or -1.
     int alphaPlaneIndex() const;
     int tagPlaneIndex() const;
-    // The whole of a plane, in its own pixels.
+    // A rectangle of the bitmap, and the whole, in a plane's own pixels.
+    cmnRectInt toPlane(uint32_t index, const cmnRectInt& rect) const;
     static cmnRectInt planeRect(const pntPlane_t& plane) {
         return {0, 0, plane.width, plane.height};
     }
@@ -81,8 +82,8 @@ class pntBitmap : public cmnHeapObject {
                   uint32_t rop);
 
     // Drawing through a coverage mask, within a rectangle. The texture is in this bitmap's format.
-    // Its pixel (0, 0) lies on the rectangle's corner; patterns (uniform planes) repeat from its
-    // origin.
+    // Its pixel (0, 0) lies on the rectangle's corner, whatever its origin is; that tells which
+    // pixel of an endlessly repeated pattern (a uniform plane with memory) lies there.
     //
     // Replaces the covered pixels.
     void stencilAny(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect);
@@ -110,10 +111,16 @@ class pntBitmap : public cmnHeapObject {
     // Lays the planes out one after the other in the buffer and returns the bytes they take; with
     // a null buffer it only computes that. Solid planes keep their state.
     uint64_t layoutPlanes(uint8_t* buffer);
-    uint64_t layoutSize(const pntFormat_t& format, uint32_t width, uint32_t height) const;
+    static uint64_t layoutSize(const pntFormat_t& format, uint32_t width, uint32_t height);
+    // Size and stride of a plane, from the bitmap's size.
+    void shapePlane(uint32_t index);
+    // Back to planes without content and memory, as after construction.
+    void resetPlanes();
     void freeLocalStorage();
 
   private:
+    // A colour plane to 0, as it is below transparent pixels.
+    void dropColour(uint32_t index);
     void stencil(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect);
     void stencilMulti(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect);
 };

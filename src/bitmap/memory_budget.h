@@ -53,7 +53,7 @@ class pntMemUser {
     pntMemUser& operator=(const pntMemUser&) = delete;
     virtual ~pntMemUser() = default;
 
-    // The content of one of the user's blocks is about to go.
+    // The content of one of the user's blocks is about to go. No time to destroy the block.
     virtual void memoryReleased(pntMemBlk& /*block*/) {}
 
     pntMemMgr& manager;
@@ -62,11 +62,12 @@ class pntMemUser {
 // Memory that can be taken away while it is not locked, and is filled anew when it is needed again.
 class pntMemBlk : private pntMemLink {
   public:
-    // Priority 0 is never taken.
+    // Priority 0 is never taken. The owner outlives the block.
     pntMemBlk(pntMemUser& owner, uint8_t priority);
     pntMemBlk(const pntMemBlk&) = delete;
     pntMemBlk& operator=(const pntMemBlk&) = delete;
-    // A derived class whose unloadNotify() or freeData() matters calls dispose() in its own.
+    // Tells nobody: a derived class whose owner or unloadNotify() must hear of it calls unload() in
+    // its own destructor.
     virtual ~pntMemBlk();
 
     // Allocates and fills the data, unless it is there; throws without memory.
@@ -97,12 +98,11 @@ class pntMemBlk : private pntMemLink {
     void forget();
     void setSize(uint64_t size) { size_ = size; }  // while there is no data
     void setPriority(uint32_t priority);           // 0 to 767
-    // unlock() and unload().
-    void dispose();
 
   private:
     friend class pntMemMgr;
     void allocate();
+    void release();
     void place();  // into the list of its state
 
     pntMemUser& owner_;

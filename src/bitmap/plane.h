@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "bitmap/format.h"
+#include "bitmap/kernels/surface.h"
 #include "foundation/rect.h"
 
 class cmnColorPalette;
@@ -39,7 +40,7 @@ enum pntRop : uint32_t {
 struct pntPlane_t;
 
 // Which pixels of a rectangle are drawn: those whose bit is set in the mask, or all when there is
-// no mask. The mask's pixel (x, y) lies on the rectangle's corner.
+// no mask. The mask's pixel (x, y) lies on the rectangle's corner. Not a mask of runs.
 struct pntCover_t {
     const pntPlane_t* mask = nullptr;
     int32_t x = 0;
@@ -54,7 +55,7 @@ struct pntCover_t {
 // width, unless the last pair ends there already.
 //
 // Whatever draws into a plane gives a uniform one its pixels first, with memory of its own when it
-// has none. Drawing a whole plane white or black only changes its flags.
+// has none. Drawing a whole plane in one colour may change its flags only.
 struct pntPlane_t {
     uint32_t flags = 0;  // pntPlaneFlag
     uint8_t* data = nullptr;
@@ -63,7 +64,7 @@ struct pntPlane_t {
     int32_t height = 0;
     uint32_t writes = 0;  // drawing operations since the plane was erased; 0 = its memory is white
     const cmnColorPalette* palette = nullptr;
-    alignas(8) uint8_t solid[24] = {};  // with pntPlaneSolid: one pixel
+    alignas(8) uint8_t solid[24] = {};  // with pntPlaneSolid: a pixel, or a byte of packed ones
 
     bool isWhite() const { return (flags & pntPlaneWhite) != 0; }
     bool isBlack() const { return (flags & pntPlaneBlack) != 0; }
@@ -90,8 +91,8 @@ struct pntPlane_t {
     void erase(const pntPlaneFormat_t& format);
     // Makes the memory hold the pixels that the flags tell. Whoever writes through `data` calls
     // this first, and counts a write; whoever hands the memory to others, too.
-    void settle(const pntPlaneFormat_t& format);
-    // The pixel that a uniform plane stands for; of any other its first one.
+    void settle(const pntPlaneFormat_t& format) { prepare(format, {}); }
+    // The pixel that a uniform plane stands for; of any other its first one. 24 bytes.
     const uint8_t* fillValue(const pntPlaneFormat_t& format) const;
 
     // In black and in white.
@@ -100,9 +101,10 @@ struct pntPlane_t {
     void blackOutside(const pntPlaneFormat_t& format, const cmnRectInt& rect);
     void whiteOutside(const pntPlaneFormat_t& format, const cmnRectInt& rect);
 
-    // From a uniform source. Pixel (0, 0) of a tile lies on `origin`, in this plane's pixels.
+    // From a uniform source. `phase` is the pixel of a tile on the rectangle's corner; the tile
+    // repeats without end.
     void fill(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,
-              int32_t originX, int32_t originY, const pntCover_t& cover = {});
+              pntPoint_t phase, const pntCover_t& cover = {});
     // From a source with pixels of the same depth, its pixel (0, 0) on the rectangle's corner.
     void copy(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,
               const pntCover_t& cover = {});
@@ -130,4 +132,14 @@ struct pntPlane_t {
         flags =
             (flags & ~(pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) | pntPlaneUniform | state;
     }
+    // settle(), but for a rectangle that is about to be overwritten.
+    void prepare(const pntPlaneFormat_t& format, const cmnRectInt& rect);
+    // Writes one pixel value into the memory, whatever the flags say.
+    void paint(const pntPlaneFormat_t& format, const cmnRectInt& rect, const uint8_t* value,
+               const pntCover_t& cover = {});
+    void paintOutside(const pntPlaneFormat_t& format, const cmnRectInt& rect, const uint8_t* value);
+    void fillBits(const pntPlaneFormat_t& format, const cmnRectInt& rect, bool ones);
+    void ropBlt(const pntPlaneFormat_t& format, const pntPlane_t& source,
+                const cmnRectInt& sourceRect, const cmnRectInt& rect, const cmnRectInt& clip,
+                uint32_t rop);
 };

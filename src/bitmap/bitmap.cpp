@@ -1,0 +1,257 @@
+#include "bitmap/bitmap.h"
+
+#include <algorithm>
+
+#include "foundation/numbers.h"
+
+namespace {
+
+// Of a plane, whose resolution may be another than the bitmap's.
+uint32_t planeSize(uint32_t size, uint32_t planeRes, uint32_t formatRes) {
+    if (planeRes == formatRes || planeRes == 0 || formatRes == 0)
+        return size;
+    return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{planeRes} * size / formatRes,
+                                                    static_cast<uint64_t>(cmnIntMax)));
+}
+
+int32_t scaled(int32_t position, uint32_t planeRes, uint32_t formatRes) {
+    if (planeRes == formatRes || planeRes == 0 || formatRes == 0)
+        return position;
+    return cmnRoundToInt(static_cast<double>(position) * planeRes / formatRes);
+}
+
+bool isColour(const pntPlaneFormat_t& format) {
+    return (format.flags & (pntPlaneAlpha | pntPlaneTag)) == 0;
+}
+
+// 0 in each sample, as premultiplied colour is where alpha is 0.
+const uint8_t* noColour(const pntPlaneFormat_t& format) {
+    static const uint16_t kZeros[12] = {};
+    static const uint16_t kBiasedZeros[12] = {4096, 4096, 4096, 4096, 4096, 4096,
+                                              4096, 4096, 4096, 4096, 4096, 4096};
+    constexpr uint32_t kOthers =
+        pntPlaneHalf | pntPlaneFloat | pntPlaneFixed | pntPlaneSharedExponent;
+    const bool biased = (format.flags & pntPlaneScrgb) && !(format.flags & kOthers);
+    return reinterpret_cast<const uint8_t*>(biased ? kBiasedZeros : kZeros);
+}
+
+}  // namespace
+
+pntBitmap::pntBitmap(const pntFormat_t& format, uint32_t width, uint32_t height)
+    : width(width), height(height), format(&format) {
+    resetPlanes();
+}
+
+pntBitmap::pntBitmap(const pntFormat_t& format, const cmnRectInt& rect)
+    : pntBitmap(format,
+                cmnRectIsEmpty(rect) ? 0 : static_cast<uint32_t>(int64_t{rect.x1} - rect.x0),
+                cmnRectIsEmpty(rect) ? 0 : static_cast<uint32_t>(int64_t{rect.y1} - rect.y0)) {
+    x = rect.x0;
+    y = rect.y0;
+}
+
+cmnRectInt pntBitmap::rect() const {
+    return {x, y, cmnSaturate<int32_t>(int64_t{x} + width),
+            cmnSaturate<int32_t>(int64_t{y} + height)};
+}
+
+static int firstPlane(const pntFormat_t& format, uint32_t flag) {
+    for (uint32_t i = 0; i < format.planeCount; ++i) {
+        if (format.planes[i].flags & flag)
+            return static_cast<int>(i);
+    }
+    return -1;
+}
+
+int pntBitmap::alphaPlaneIndex() const {
+    return firstPlane(*format, pntPlaneAlpha);
+}
+
+int pntBitmap::tagPlaneIndex() const {
+    return firstPlane(*format, pntPlaneTag);
+}
+
+// ------------------------------------------------------------------------------------- layout
+
+void pntBitmap::shapePlane(uint32_t index) {
+    const pntPlaneFormat_t& planeFormat = format->planes[index];
+    pntPlane_t& plane = planes[index];
+    plane.width = static_cast<int32_t>(planeSize(width, planeFormat.xRes, format->xRes));
+    plane.height = static_cast<int32_t>(planeSize(height, planeFormat.yRes, format->yRes));
+    if (!(plane.flags & pntPlaneRuns))
+        plane.stride = planeFormat.strideOf(static_cast<uint64_t>(plane.width));
+}
+
+void pntBitmap::resetPlanes() {
+    freeLocalStorage();
+    for (uint32_t i = 0; i < format->planeCount; ++i) {
+        const uint32_t kept = planes[i].flags & pntPlaneAbsent;
+        planes[i] = {};
+        planes[i].flags = kept;
+        shapePlane(i);
+    }
+    if (format->id == pntFormatMask)
+        planes[0].setWhite();
+}
+
+uint64_t pntBitmap::layoutPlanes(uint8_t* buffer) {
+    uint64_t total = 0;
+    for (uint32_t i = 0; i < format->planeCount; ++i) {
+        shapePlane(i);
+        pntPlane_t& plane = planes[i];
+        if (plane.isSolid()) {
+            if (buffer && !(plane.flags & pntPlaneOwn))
+                plane.data = nullptr;
+            continue;
+        }
+        const uint64_t size = plane.flags & pntPlaneAbsent ? 0 : plane.memorySize();
+        if (buffer) {
+            plane.flags &= pntPlaneRuns | pntPlaneAbsent;
+            plane.writes = 1;
+            plane.data = size ? buffer + total : nullptr;
+            if (format->id == pntFormatMask && !(plane.flags & pntPlaneRuns))
+                plane.setWhite();
+            else if (format->hasAlpha())
+                dropColour(i);
+        }
+        total += size;
+    }
+    return total;
+}
+
+uint64_t pntBitmap::layoutSize(const pntFormat_t& format, uint32_t width, uint32_t height) {
+    uint64_t total = 0;
+    for (uint32_t i = 0; i < format.planeCount; ++i) {
+        const pntPlaneFormat_t& plane = format.planes[i];
+        total += plane.strideOf(planeSize(width, plane.xRes, format.xRes)) *
+                 planeSize(height, plane.yRes, format.yRes);
+    }
+    return total;
+}
+
+void pntBitmap::freeLocalStorage() {
+    for (pntPlane_t& plane : planes)
+        plane.freeLocalStorage();
+}
+
+// -------------------------------------------------------------------------------------- states
+
+void pntBitmap::dropColour(uint32_t index) {
+    pntPlane_t& plane = planes[index];
+    const pntPlaneFormat_t& planeFormat = format->planes[index];
+    if (!isColour(planeFormat) || plane.flags & (pntPlaneRuns | pntPlaneAbsent))
+        return;
+    pntPlane_t none;
+    none.setSolid(noColour(planeFormat));
+    plane.fill(planeFormat, none, planeRect(plane), {});
+}
+
+void pntBitmap::clear(bool opaque) {
+    const bool transparent = format->hasAlpha() && !opaque;
+    for (uint32_t i = 0; i < format->planeCount; ++i) {
+        pntPlane_t& plane = planes[i];
+        const pntPlaneFormat_t& planeFormat = format->planes[i];
+        if (plane.flags & pntPlaneAbsent)
+            continue;
+        if (transparent && isColour(planeFormat)) {
+            dropColour(i);
+        } else if (!transparent && (planeFormat.flags & pntPlaneAlpha)) {
+            plane.clearRect(planeFormat, planeRect(plane));
+        } else {
+            plane.erase(planeFormat);
+            if (format->id == pntFormatMask)
+                plane.setWhite();
+        }
+        plane.flags &= ~pntPlanePremultiplied;
+    }
+}
+
+bool pntBitmap::isDirty() const {
+    return std::any_of(planes, planes + format->planeCount, [](const pntPlane_t& plane) {
+        return !plane.isWhite() && (plane.isSolid() || plane.isBlack() || plane.writes != 0);
+    });
+}
+
+bool pntBitmap::isWhite() const {
+    return std::all_of(planes, planes + format->planeCount,
+                       [](const pntPlane_t& plane) { return plane.isWhite(); });
+}
+
+void pntBitmap::settle() {
+    for (uint32_t i = 0; i < format->planeCount; ++i)
+        planes[i].settle(format->planes[i]);
+}
+
+void pntBitmap::beginWrite() {
+    settle();
+    for (uint32_t i = 0; i < format->planeCount; ++i)
+        ++planes[i].writes;
+}
+
+// The bounding box of a mask's runs, in its own pixels.
+static cmnRectInt runBounds(const pntPlane_t& plane) {
+    cmnRectInt bounds = cmnRectIntEmpty;
+    const auto* rowEnds = reinterpret_cast<const uint32_t*>(plane.data);
+    const auto* runs = reinterpret_cast<const uint16_t*>(rowEnds + plane.height);
+    for (int32_t row = 0; row < plane.height; ++row) {
+        const uint32_t begin = row ? rowEnds[row - 1] : 0;
+        // Without the closing position; a row of that alone is empty.
+        const uint32_t pairs = (rowEnds[row] - begin) / 2;
+        if (pairs == 0)
+            continue;
+        bounds = cmnRectUnion(bounds, {runs[begin], row, runs[begin + 2 * pairs - 1], row + 1});
+    }
+    return bounds;
+}
+
+cmnRectInt pntBitmap::contentBounds(const cmnRectInt& wanted) const {
+    cmnRectInt bounds = cmnRectIntersectTo(wanted, rect());
+    const pntPlane_t& plane = planes[0];
+    if (plane.flags & pntPlaneRuns && !plane.isUniform() && plane.data) {
+        const cmnRectInt covered = runBounds(plane);
+        if (cmnRectIsEmpty(covered))
+            return cmnRectIntEmpty;
+        cmnRectIntersect(&bounds, {x + covered.x0, y + covered.y0, x + covered.x1, y + covered.y1});
+    }
+    return bounds;
+}
+
+// -------------------------------------------------------------------------- simple operations
+
+cmnRectInt pntBitmap::toPlane(uint32_t index, const cmnRectInt& r) const {
+    const pntPlaneFormat_t& plane = format->planes[index];
+    const auto column = [&](int32_t at) {
+        return scaled(cmnSaturate<int32_t>(int64_t{at} - x), plane.xRes, format->xRes);
+    };
+    const auto row = [&](int32_t at) {
+        return scaled(cmnSaturate<int32_t>(int64_t{at} - y), plane.yRes, format->yRes);
+    };
+    return {column(r.x0), row(r.y0), column(r.x1), row(r.y1)};
+}
+
+void pntBitmap::clearRect(const cmnRectInt& r) {
+    for (uint32_t i = 0; i < format->planeCount; ++i)
+        planes[i].clearRect(format->planes[i], toPlane(i, r));
+}
+
+void pntBitmap::clearOutside(const cmnRectInt& r) {
+    for (uint32_t i = 0; i < format->planeCount; ++i) {
+        const pntPlaneFormat_t& planeFormat = format->planes[i];
+        const bool alpha = (planeFormat.flags & pntPlaneAlpha) != 0;
+        if (planes[i].isEmpty() || (format->hasAlpha() && !alpha))
+            continue;
+        if (alpha && !format->hasAlpha())
+            planes[i].blackOutside(planeFormat, toPlane(i, r));
+        else
+            planes[i].whiteOutside(planeFormat, toPlane(i, r));
+    }
+}
+
+void pntBitmap::copyRect(const pntBitmap& source, const cmnRectInt& sourceRect, const cmnRectInt& r,
+                         uint32_t rop) {
+    const uint32_t count = std::min(format->planeCount, source.format->planeCount);
+    for (uint32_t i = 0; i < count; ++i) {
+        planes[i].ropPlane(format->planes[i], source.planes[i], source.toPlane(i, sourceRect),
+                           toPlane(i, r), rop);
+    }
+}

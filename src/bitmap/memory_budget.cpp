@@ -1,0 +1,120 @@
+#include "bitmap/memory_budget.h"
+
+#include <algorithm>
+
+#include "foundation/failure.h"
+#include "foundation/memory.h"
+
+// Every block stands in one ring of the manager: that of its priority while it has data, the one of
+// locked blocks, or the one of blocks without data. New entries go to the front, and purging takes
+// from the front. `used_` counts the bytes of all blocks with data.
+
+void pntMemLink::unlink() {
+    prev->next = next;
+    next->prev = prev;
+    prev = next = this;
+}
+
+void pntMemLink::pushFront(pntMemLink& link) {
+    link.unlink();
+    link.next = next;
+    link.prev = this;
+    next->prev = &link;
+    next = &link;
+}
+
+void pntMemMgr::purge(uint64_t request) {
+    const auto fits = [&] { return request <= limit_ && used_ <= limit_ - request; };
+    for (uint32_t priority = kPriorities - 1; priority > 0; --priority) {
+        pntMemLink& bucket = buckets_[priority];
+        while (!bucket.isAlone()) {
+            if (fits())
+                return;
+            static_cast<pntMemBlk*>(bucket.next)->unload();
+        }
+    }
+}
+
+pntMemBlk::pntMemBlk(pntMemUser& owner, uint8_t priority) : owner_(owner), priority_(priority) {
+    place();
+}
+
+pntMemBlk::~pntMemBlk() {
+    release();
+    unlink();
+}
+
+void pntMemBlk::place() {
+    pntMemMgr& manager = owner_.manager;
+    pntMemLink& ring = !data_    ? manager.unloaded_
+                       : locked_ ? manager.locked_
+                                 : manager.buckets_[priority_];
+    ring.pushFront(*this);
+}
+
+void pntMemBlk::allocate() {
+    if (size_ == 0)
+        size_ = dataSize();
+    owner_.manager.purge(size_);
+    data_ = static_cast<uint8_t*>(ImxMemAlloc(std::max<uint64_t>(size_, 1)));
+    if (!data_)
+        cmnErrorLog::Add(4, 5, cmnRecordAndThrow, "pntMemBlk::allocateNotify",
+                         "Unable to allocate memory for data block");
+    owner_.manager.used_ += size_;
+    place();
+}
+
+void pntMemBlk::load() {
+    if (loaded_)
+        return;
+    if (!data_)
+        allocate();
+    loadNotify();
+    loaded_ = true;
+}
+
+void pntMemBlk::forget() {
+    if (!loaded_)
+        return;
+    owner_.memoryReleased(*this);
+    unloadNotify();
+    loaded_ = false;
+}
+
+void pntMemBlk::release() {
+    if (!data_)
+        return;
+    ImxMemFree(data_);
+    data_ = nullptr;
+    loaded_ = locked_ = false;
+    owner_.manager.used_ -= size_;
+    place();
+}
+
+void pntMemBlk::unload() {
+    forget();
+    release();
+}
+
+void pntMemBlk::lock() {
+    if (locked_)
+        return;
+    load();
+    locked_ = true;
+    place();
+}
+
+void pntMemBlk::unlock() {
+    if (!locked_)
+        return;
+    locked_ = false;
+    place();
+}
+
+void pntMemBlk::setPriority(uint32_t priority) {
+    if (priority == priority_)
+        return;
+    priority_ = static_cast<uint16_t>(std::min(priority, pntMemMgr::kPriorities - 1));
+    if (data_ && !locked_)
+        place();
+}
