@@ -7,7 +7,6 @@
 struct opcOptions {
     bool backingDecode = true;       // passed members are held decoded while memory allows
     bool backingDistribute = false;  // members that leave memory get a temporary file each
-    bool checkZipIntegrity = true;   // discarded members keep their records for the check
     bool obeyDiscards = true;
     bool lateHeaders = true;  // written members carry sizes and CRC behind their data
     bool compressMarkup = true;
@@ -22,7 +21,6 @@ struct opcOptions {
         opcOptions options;
         options.backingDecode = configuration.backingDecodeEnabled();
         options.backingDistribute = configuration.backingDistributeEnabled();
-        options.checkZipIntegrity = configuration.checkZipIntegrityEnabled();
         options.obeyDiscards = configuration.obeyDiscardsEnabled();
         options.lateHeaders = configuration.rutArchiveLateHeadersEnabled();
         options.compressMarkup = configuration.rutArchiveCompressMarkupEnabled();
