@@ -12,7 +12,6 @@
 
 class cfgBase;
 class opcPart;
-class xamlFactory;
 class xmlAttributes;
 class xmlNamespace;
 class xmlNamespaceTbl;
@@ -74,8 +73,8 @@ cmnRef<xamlNode> xamlResolveAgain(const xamlNode& node, xamlStClone& walker,
 // Lives for the parse of one part.
 class xamlStParse : public xamlStClone {
   public:
-    xamlStParse(opcPart& part, xmlReader& reader, xamlFactory& factory, bool pageMode)
-        : part(part), reader(reader), factory(factory), pageMode(pageMode) {}
+    xamlStParse(opcPart& part, xmlReader& reader, bool pageMode)
+        : part(part), reader(reader), pageMode(pageMode) {}
 
     // Records an event that begins with the part's name and the current line, and throws it.
     // `format` begins with "%ls[%u]: ".
@@ -89,7 +88,6 @@ class xamlStParse : public xamlStClone {
 
     opcPart& part;
     xmlReader& reader;
-    xamlFactory& factory;
     const bool pageMode;  // a page is parsed, not a dictionary part
     xamlShape shape;      // scratch for path data, kept to be reused
 };

@@ -1,0 +1,67 @@
+#include "tree/walkers.h"
+
+#include "foundation/xml_attributes.h"
+#include "foundation/xml_names.h"
+#include "foundation/xml_reader.h"
+
+xamlNode* xamlStClone::findResource(std::u16string_view key) const {
+    for (auto scope = scopes_.rbegin(); scope != scopes_.rend(); ++scope)
+        if (xamlNode* node = (*scope)->find(key))
+            return node;
+    return nullptr;
+}
+
+bool xamlIsOfClass(const xamlNode& node, xamlResourceClass wanted) {
+    switch (wanted) {
+        case xamlResourceClass::Brush:
+            return xamlIsBrush(node.kind());
+        case xamlResourceClass::Geometry:
+            return node.kind() == xamlKindGeometry;
+        case xamlResourceClass::Matrix:
+            return node.kind() == xamlKindMatrix;
+        case xamlResourceClass::Visual:
+            return xamlIsVisual(node.kind());
+    }
+    return false;
+}
+
+cmnRef<xamlNode> xamlResolveAgain(const xamlNode& node, xamlStClone& walker,
+                                  xamlResourceClass wanted, const char* location,
+                                  const char* what) {
+    if (!node.isShared())
+        return node.clone(walker);
+    xamlNode* found = walker.findResource(node.resourceKey());
+    if (!found || !xamlIsOfClass(*found, wanted))
+        throw cmnException(location, "%hs; nm: %ls", what, node.resourceKey());
+    return cmnRef<xamlNode>::share(found);
+}
+
+uint32_t xamlStParse::line() const {
+    return reader.line();
+}
+
+void xamlStWrite::countUse(opcPart* part) {
+    if (part->addUse() == part->references() && !part->has(opcPartBuiltIn))
+        addPart(part);
+}
+
+void xamlStWrite::writeLastRef(xmlAttributes& attributes) {
+    if (parts_.empty())
+        return;
+    cmnString names;
+    for (const opcPart* part : parts_) {
+        if (!names.empty())
+            names.append(u", ");
+        names.append(std::u16string_view(part->name()));
+    }
+    parts_.clear();
+    attributes.add(u"LastRef", namespaces.byId(xmlNsPrivateXps), names, true);
+}
+
+const xmlNamespace* xamlStWrite::xps() const {
+    return namespaces.byId(xmlNsXps);
+}
+
+const xmlNamespace* xamlStWrite::key() const {
+    return namespaces.byId(xmlNsResourceKey);
+}
