@@ -85,9 +85,13 @@ class Decompressor {
     void run(const Work& work) {
         if (!jump_.run(work))
             fail();
-        if (cut_)
+        if (cut_ || (ended_ && needsEnd_))
             xpsImageFail(image_, 6, location_, "%ls: JPEG data ends before the image does");
     }
+
+    // From now on the data must be there up to its end marker. Where rows come as they are read,
+    // the decoder notices itself what is missing.
+    void needEnd() noexcept { needsEnd_ = true; }
 
     jpeg_decompress_struct& codec() noexcept { return codec_; }
 
@@ -151,6 +155,7 @@ class Decompressor {
     bool ended_ = false;    // the stream has
     bool damaged_ = false;  // and an event tells
     bool cut_ = false;
+    bool needsEnd_ = false;
 };
 
 // --- header ---
@@ -299,8 +304,11 @@ class Reader : public xpsImageReader {
             xpsImageFail(image, 6, "xpsImageJpeg::decode",
                          "%ls: JPEG data ends before the image does");
         // Coefficients of 16 bits for the whole image, or buffers for some rows of blocks.
-        const uint64_t rows = jpeg_has_multiple_scans(&codec) ? 2 * uint64_t{height} : 48;
+        const bool scans = jpeg_has_multiple_scans(&codec);
+        const uint64_t rows = scans ? 2 * uint64_t{height} : 48;
         memory_ = inputSize + rows * rowBytes_;
+        if (scans || codec.arith_code)
+            file_.needEnd();
         file_.run([&] { jpeg_start_decompress(&codec); });
     }
 

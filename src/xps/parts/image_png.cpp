@@ -287,6 +287,8 @@ class Reader : public xpsImageReader {
         file_.run([&] {
             for (uint32_t i = 0; i < count; ++i)
                 png_read_row(file_.png, rows + i * stride, nullptr);
+            if (next() + count == height)
+                png_read_end(file_.png, nullptr);  // checks the last data, too
         });
     }
 
@@ -331,6 +333,7 @@ class InterlacedReader : public xpsImageReader {
                     png_read_row(file.png,
                                  y >= begin && y < end ? rows + (y - begin) * stride : nullptr,
                                  nullptr);
+            png_read_end(file.png, nullptr);
         });
     }
 

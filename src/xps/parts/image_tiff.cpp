@@ -13,15 +13,11 @@ namespace {
 
 constexpr tmsize_t largestBlock = tmsize_t{1} << 30;
 
-cmnStream& streamOf(thandle_t handle) {
-    return *static_cast<cmnStream*>(handle);
-}
-
 // A TIFF file over a stream; its first error is kept for the event.
 class File {
   public:
     File(xpsImage& image, const char* location, cmnRef<cmnStream> stream, const char* mode)
-        : image_(image), location_(location), stream_(std::move(stream)) {
+        : image_(image), location_(location), stream_(std::move(stream)), writes_(*mode == 'w') {
         TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
         if (!options)
             throw std::bad_alloc();
@@ -30,7 +26,7 @@ class File {
         TIFFOpenOptionsSetWarningHandlerExtR(
             options, [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
         tiff_ = TIFFClientOpenExt(
-            "image", mode, stream_.get(), read, write, seek, [](thandle_t) { return 0; }, size,
+            "image", mode, this, read, write, seek, [](thandle_t) { return 0; }, size,
             nullptr, nullptr, options);
         TIFFOpenOptionsFree(options);
         if (!tiff_)
@@ -64,6 +60,7 @@ class File {
             std::vsnprintf(message, sizeof message_, format, args);
         return 1;
     }
+    static cmnStream& streamOf(thandle_t handle) { return *static_cast<File*>(handle)->stream_; }
     static tmsize_t read(thandle_t handle, void* to, tmsize_t n) {
         return xpsCodecRead(streamOf(handle), to, static_cast<uint64_t>(n));
     }
@@ -71,8 +68,18 @@ class File {
         return xpsCodecWrite(streamOf(handle), from, static_cast<uint64_t>(n)) ? n : -1;
     }
     static toff_t seek(thandle_t handle, toff_t offset, int origin) try {
-        return static_cast<toff_t>(
-            streamOf(handle).seek(static_cast<int64_t>(offset), static_cast<uint32_t>(origin)));
+        cmnStream& stream = streamOf(handle);
+        const auto wanted = static_cast<int64_t>(offset);
+        int64_t reached = stream.seek(wanted, static_cast<uint32_t>(origin));
+        // What a directory points to is written before it, with a gap that the directory fills.
+        if (reached < 0 && static_cast<File*>(handle)->writes_ && origin == SEEK_SET) {
+            static constexpr uint8_t zeros[4096] = {};
+            const int64_t gap = wanted - stream.seek(0, cmnFromEnd);
+            if (gap > 0 && gap <= int64_t{sizeof zeros} &&
+                stream.writeAll(zeros, static_cast<uint64_t>(gap)))
+                reached = wanted;
+        }
+        return static_cast<toff_t>(reached);
     } catch (const std::exception&) {
         return static_cast<toff_t>(-1);
     }
@@ -86,6 +93,7 @@ class File {
     xpsImage& image_;
     const char* location_;
     cmnRef<cmnStream> stream_;
+    bool writes_;
     char message_[160] = "";
     TIFF* tiff_;
 };
