@@ -1,0 +1,135 @@
+#include "fonts/truetype/technology.h"
+
+#include "fonts/core/context.h"
+#include "fonts/truetype/embedded_bitmap.h"
+#include "fonts/truetype/font.h"
+#include "fonts/truetype/glyph.h"
+
+// The entry operations of the technology. Readers below leave a malformed font by throwing; here
+// that becomes the operation's result.
+
+namespace {
+
+template <auto operation, class... Arguments>
+std::uint16_t guarded(FzenContext& context, FzenFont& font, Arguments... arguments) {
+    try {
+        return operation(context, font, arguments...);
+    } catch (const FzenTtFailure& failure) {
+        return failure.error;
+    }
+}
+
+bool isIn(std::uint16_t value, std::uint16_t first, std::uint16_t last) {
+    return value >= first && value <= last;
+}
+
+// What the tables say about the whole font.
+FzenTtFont readHeader(const FzenTtTables& tables) {
+    FzenTtFont header{};
+    header.tables = tables;
+    const FzenTtBytes& head = tables.need(fzenTtHead);
+    if (head.u32(12) != 0x5F0F3CF5)
+        throw FzenTtFailure{fzenTtErrorHead};
+    header.unitsPerEm = head.u16(18);
+    header.wholePixels = head.u16(16) & 8;
+    header.longLocations = head.u16(50) != 0;
+
+    // Ordinary glyph data has format 0; stroke fonts have their own ones.
+    const std::uint16_t format = head.u16(52);
+    const bool compact = isIn(format, 0x0200, 0x02FF) || isIn(format, 0x0602, 0x06FF);
+    if (compact && format != 0x0202 && format != 0x0602)
+        throw FzenTtFailure{fzenTtErrorGlyphFormat};
+    header.isStrokeFont = compact || format == 0x9654 || format == 0x9655;
+
+    const FzenTtBytes& hhea = tables.need(fzenTtHhea);
+    header.horizontalCount = hhea.u16(34);
+    header.descender = hhea.s16(6);
+    header.glyphCount = tables.need(fzenTtMaxp).u16(4);
+    return header;
+}
+
+std::uint16_t fzenTtOpen(FzenContext& context, FzenFont& font) {
+    // Plain font files in memory; headers with segments and compressed containers are not.
+    if (!(font.requestTypeBits & fzenTypeInMemory) || (font.requestFlags & fzenFlagContainer) ||
+        font.technologyCode != 0)
+        return fzenTtErrorDataForm;
+    const FzenTtTables tables = fzenTtTablesRead(font);
+    font.hasSubFont = bool(tables[fzenTtCff]);
+    if (!font.hasSubFont && !tables[fzenTtGlyf])
+        return fzenTtErrorNoGlyphs;
+    FzenTtFont* const opened = fzenTtFontAlloc(context, readHeader(tables));
+    if (!opened)
+        return fzenErrorNoFontMemory;
+    font.truetype = opened;
+    font.unitsPerEm = opened->unitsPerEm;
+    font.fontFlags = fzenTtAttributes(tables);
+    if (font.hasSubFont) {
+        font.cffOffset = static_cast<std::uint64_t>(tables[fzenTtCff].data - font.fontData);
+        font.cffLength = tables[fzenTtCff].size;
+    }
+    return fzenOk;
+}
+
+void fzenTtClose(FzenContext& context, FzenFont& font) {
+    fzenRelease(context, font.truetype);
+}
+
+std::uint16_t fzenTtReselect(FzenContext& context, FzenFont& font) {
+    return fzenCmapRequestResolve(context, *font.truetype);
+}
+
+// A font whose character map cannot be had is not opened.
+std::uint16_t open(FzenContext& context, FzenFont& font) {
+    std::uint16_t error = guarded<fzenTtOpen>(context, font);
+    if (!error)
+        error = guarded<fzenTtReselect>(context, font);
+    if (error)
+        fzenTtClose(context, font);
+    return error;
+}
+
+std::uint16_t fzenTtSetTransform(FzenContext&, FzenFont& font, std::int32_t m00, std::int32_t m01,
+                                 std::int32_t m10, std::int32_t m11) {
+    fzenTtTransformSetup(*font.truetype, {m00, m01, m10, m11});
+    return fzenOk;
+}
+
+std::uint16_t fzenTtGlyphSelect(FzenContext& context, FzenFont& object, std::uint32_t code) {
+    const FzenTtFont& font = *object.truetype;
+    if (const std::uint16_t error = fzenTtGlyphIndexGet(context, font, code, object.glyphIndex))
+        return error;
+    if (context.selected.flags & fzenFlagVertical) {
+        const FzenTtMetrics metrics = fzenTtVMetrics(font, object.glyphIndex);
+        context.glyph.verticalOrigin = font.descender;
+        context.glyph.advanceHeight = metrics.advance;
+        context.glyph.topSideBearing = metrics.bearing;
+    }
+    return fzenOk;
+}
+
+std::uint16_t fzenTtGlyphWidth(FzenContext&, FzenFont& font) {
+    try {
+        return fzenTtHMetrics(*font.truetype, font.glyphIndex).advance;
+    } catch (const FzenTtFailure&) {
+        return 0;
+    }
+}
+
+}  // namespace
+
+const FzenTechTable fzenTrueTypeTechnology = {
+    .technology = fzenTrueType,
+    .enter = nullptr,
+    .leave = nullptr,
+    .open = open,
+    .close = fzenTtClose,
+    .setTransform = fzenTtSetTransform,
+    .selectChar = guarded<fzenTtGlyphSelect, std::uint32_t>,
+    .makeGlyph = guarded<fzenTtGlyphMake, FzenGlyph&>,
+    .glyphOutline = fzenTtGlyphOutline,
+    .glyphWidth = fzenTtGlyphWidth,
+    .nameMatch = nullptr,
+    .reselect = guarded<fzenTtReselect>,
+    .strikeFind = guarded<fzenSbitFind, FzenChar&>,
+    .strikeDraw = guarded<fzenSbitCopy, FzenChar&>,
+};
