@@ -121,8 +121,8 @@ TEST_CASE("CMYK JPEG images: only those in YCCK with an Adobe marker are inverte
         int worst = 0;
         for (uint32_t i = 0; i < map.samples.size(); ++i) {
             const int value = decoded.pixels[i / 256 * decoded.stride + i % 256];
-            worst = std::max(worst, std::abs((space == JCS_YCCK ? 255 - value : value) -
-                                             map.samples[i]));
+            worst = std::max(worst,
+                             std::abs((space == JCS_YCCK ? 255 - value : value) - map.samples[i]));
         }
         CHECK(worst < 8);
         checkRectangles(*image, 10);

@@ -8,9 +8,7 @@ Pixmap alphaOf(xpsImage& image) {
     const xpsImageInfo& info = *image.info();
     const xpsPixelFormat& format = info.format;
     const bool plane = format.has(xpsPixelAlphaPlane);
-    const uint32_t bits = !plane                          ? format.bitsPerChannel
-                          : format.has(xpsPixelAlphaMask) ? 1
-                                                          : 8;
+    const uint32_t bits = !plane ? format.bitsPerChannel : format.has(xpsPixelAlphaMask) ? 1 : 8;
     Pixmap map{info.width, info.height, 1, (1u << bits) - 1, {}};
     for (uint32_t y = 0; y < info.height; ++y)
         for (uint32_t x = 0; x < info.width; ++x)

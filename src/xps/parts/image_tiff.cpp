@@ -26,8 +26,8 @@ class File {
         TIFFOpenOptionsSetWarningHandlerExtR(
             options, [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
         tiff_ = TIFFClientOpenExt(
-            "image", mode, this, read, write, seek, [](thandle_t) { return 0; }, size,
-            nullptr, nullptr, options);
+            "image", mode, this, read, write, seek, [](thandle_t) { return 0; }, size, nullptr,
+            nullptr, options);
         TIFFOpenOptionsFree(options);
         if (!tiff_)
             fail("Unable to create tiff image object");

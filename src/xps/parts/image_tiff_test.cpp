@@ -4,8 +4,8 @@ TEST_CASE("TIFF images of every kind decode as tifftopnm does") {
     struct Case {
         const char* name;
         uint32_t channels, highest, steps;
-        const char* options;   // of pnmtotiff
-        const char* rewrite;   // of tiffcp
+        const char* options;  // of pnmtotiff
+        const char* rewrite;  // of tiffcp
         uint32_t flags;
     };
     constexpr Case cases[] = {

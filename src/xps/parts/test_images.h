@@ -8,8 +8,8 @@
 #include "package/test_package.h"
 #include "xps/parts/image.h"
 
-// Helpers for tests of images: parts over data in memory, and the pixmaps (PBM, PGM, PPM) that other
-// tools read and write.
+// Helpers for tests of images: parts over data in memory, and the pixmaps (PBM, PGM, PPM) that
+// other tools read and write.
 
 struct Pixmap {
     uint32_t width = 0, height = 0, channels = 1, highest = 255;
@@ -142,8 +142,11 @@ inline Pixmap colorsOf(xpsImage& image) {
     const xpsImageInfo& info = *image.info();
     const uint32_t bits = info.format.bitsPerChannel;
     const bool indexed = info.format.has(xpsPixelIndexed);
-    Pixmap map{info.width, info.height, info.format.has(xpsPixelRgb | xpsPixelBgr) ? 3u : 1u,
-               indexed ? 255 : (1u << bits) - 1, {}};
+    Pixmap map{info.width,
+               info.height,
+               info.format.has(xpsPixelRgb | xpsPixelBgr) ? 3u : 1u,
+               indexed ? 255 : (1u << bits) - 1,
+               {}};
     for (uint32_t y = 0; y < info.height; ++y)
         for (uint32_t x = 0; x < info.width; ++x) {
             const uint8_t* row = &decoded.pixels[y * decoded.stride];
@@ -153,8 +156,8 @@ inline Pixmap colorsOf(xpsImage& image) {
                 uint32_t value = bitsAt(row, at + (indexed ? 0 : channel * bits), bits);
                 if (indexed) {
                     const pntColor_t& color = info.palette.at(value);
-                    value = color.flags & pntColor8Bit ? color.samples[2 - c]
-                                                       : color.samples16[c] >> 8;
+                    value =
+                        color.flags & pntColor8Bit ? color.samples[2 - c] : color.samples16[c] >> 8;
                 } else if (info.format.has(xpsPixelMinIsWhite) && bits < 8) {
                     value = map.highest - value;
                 }
@@ -188,10 +191,10 @@ inline void checkRectangles(xpsImage& image, int count = 40) {
                                  bitsAt(to, uint64_t{bits} * (x - r.x0) + b, n);
                 }
                 if (alphaBits)
-                    different += bitsAt(&whole.alpha[y * whole.alphaStride], alphaBits * x,
-                                        alphaBits) !=
-                                 bitsAt(&part.alpha[(y - r.y0) * part.alphaStride],
-                                        alphaBits * (x - r.x0), alphaBits);
+                    different +=
+                        bitsAt(&whole.alpha[y * whole.alphaStride], alphaBits * x, alphaBits) !=
+                        bitsAt(&part.alpha[(y - r.y0) * part.alphaStride], alphaBits * (x - r.x0),
+                               alphaBits);
             }
     };
     for (int32_t y = 0; y < height; y += 7)
@@ -219,8 +222,8 @@ inline int checkDamage(uint32_t kind, const std::string& data, int count = 200,
         uint32_t width = 0, height = 0;
         bool good = image->dimensions(width, height);
         if (good) {
-            std::vector<uint8_t> row(std::min<uint64_t>(
-                image->info()->format.rowBytes(width), uint64_t{64} << 20));
+            std::vector<uint8_t> row(
+                std::min<uint64_t>(image->info()->format.rowBytes(width), uint64_t{64} << 20));
             struct All : xpsAlphaCheck {
                 bool row(uint32_t) override { return true; }
             } all;
