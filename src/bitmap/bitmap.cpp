@@ -24,17 +24,6 @@ bool isColour(const pntPlaneFormat_t& format) {
     return (format.flags & (pntPlaneAlpha | pntPlaneTag)) == 0;
 }
 
-// 0 in each sample, as premultiplied colour is where alpha is 0.
-const uint8_t* noColour(const pntPlaneFormat_t& format) {
-    static const uint16_t kZeros[12] = {};
-    static const uint16_t kBiasedZeros[12] = {4096, 4096, 4096, 4096, 4096, 4096,
-                                              4096, 4096, 4096, 4096, 4096, 4096};
-    constexpr uint32_t kOthers =
-        pntPlaneHalf | pntPlaneFloat | pntPlaneFixed | pntPlaneSharedExponent;
-    const bool biased = (format.flags & pntPlaneScrgb) && !(format.flags & kOthers);
-    return reinterpret_cast<const uint8_t*>(biased ? kBiasedZeros : kZeros);
-}
-
 }  // namespace
 
 pntBitmap::pntBitmap(const pntFormat_t& format, uint32_t width, uint32_t height)
@@ -111,8 +100,8 @@ uint64_t pntBitmap::layoutPlanes(uint8_t* buffer) {
             plane.data = size ? buffer + total : nullptr;
             if (format->id == pntFormatMask && !(plane.flags & pntPlaneRuns))
                 plane.setWhite();
-            else if (format->hasAlpha())
-                dropColour(i);
+            else if (format->hasAlpha() && isColour(format->planes[i]))
+                plane.eraseColour(format->planes[i]);
         }
         total += size;
     }
@@ -136,16 +125,6 @@ void pntBitmap::freeLocalStorage() {
 
 // -------------------------------------------------------------------------------------- states
 
-void pntBitmap::dropColour(uint32_t index) {
-    pntPlane_t& plane = planes[index];
-    const pntPlaneFormat_t& planeFormat = format->planes[index];
-    if (!isColour(planeFormat) || plane.flags & (pntPlaneRuns | pntPlaneAbsent))
-        return;
-    pntPlane_t none;
-    none.setSolid(noColour(planeFormat));
-    plane.fill(planeFormat, none, planeRect(plane), {});
-}
-
 void pntBitmap::clear(bool opaque) {
     const bool transparent = format->hasAlpha() && !opaque;
     for (uint32_t i = 0; i < format->planeCount; ++i) {
@@ -154,7 +133,7 @@ void pntBitmap::clear(bool opaque) {
         if (plane.flags & pntPlaneAbsent)
             continue;
         if (transparent && isColour(planeFormat)) {
-            dropColour(i);
+            plane.eraseColour(planeFormat);
         } else if (!transparent && (planeFormat.flags & pntPlaneAlpha)) {
             plane.clearRect(planeFormat, planeRect(plane));
         } else {

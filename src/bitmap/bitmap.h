@@ -100,8 +100,8 @@ class pntBitmap : public cmnHeapObject {
     // Colour times alpha, and back; nothing when the planes are so already.
     void premultiply();
     void undoPreMultAlpha();
-    // The mean colour and opacity below a mask of the bitmap's size; opacity 0 when that covers
-    // nothing. The encoding of `color` says what is wanted.
+    // The mean colour, in the encoding of the bitmap's first plane, and the mean opacity below a
+    // mask of the bitmap's size. Opacity 0 when that covers nothing.
     void averageColor(pntColor_t& color, const pntBitmap& mask) const;
 
     // Writes BMP files named after `name`, one a plane; see bmp_file.cpp.
@@ -117,10 +117,4 @@ class pntBitmap : public cmnHeapObject {
     // Back to planes without content and memory, as after construction.
     void resetPlanes();
     void freeLocalStorage();
-
-  private:
-    // A colour plane to 0, as it is below transparent pixels.
-    void dropColour(uint32_t index);
-    void stencil(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect);
-    void stencilMulti(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect);
 };

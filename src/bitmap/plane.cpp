@@ -26,6 +26,17 @@ constexpr Value kOnes = [] {
     return ones;
 }();
 
+// 0 in each sample, as premultiplied colour is where alpha is 0.
+const uint8_t* noColour(const pntPlaneFormat_t& format) {
+    static const uint16_t kZeros[12] = {};
+    static const uint16_t kBiasedZeros[12] = {4096, 4096, 4096, 4096, 4096, 4096,
+                                              4096, 4096, 4096, 4096, 4096, 4096};
+    constexpr uint32_t kOthers =
+        pntPlaneHalf | pntPlaneFloat | pntPlaneFixed | pntPlaneSharedExponent;
+    const bool biased = (format.flags & pntPlaneScrgb) && !(format.flags & kOthers);
+    return reinterpret_cast<const uint8_t*>(biased ? kBiasedZeros : kZeros);
+}
+
 }  // namespace
 
 void pntPlane_t::setSolid(const void* value, uint32_t bytes) {
@@ -87,6 +98,12 @@ void pntPlane_t::erase(const pntPlaneFormat_t& format) {
         paint(format, {0, 0, width, height}, white.fillValue(format));
         writes = 0;
     }
+}
+
+void pntPlane_t::eraseColour(const pntPlaneFormat_t& format) {
+    pntPlane_t none;
+    none.setSolid(noColour(format));
+    fill(format, none, {0, 0, width, height}, {});
 }
 
 void pntPlane_t::prepare(const pntPlaneFormat_t& format, const cmnRectInt& rect) {

@@ -89,6 +89,8 @@ struct pntPlane_t {
 
     // White everywhere and not written since.
     void erase(const pntPlaneFormat_t& format);
+    // Colour as it is below transparent pixels: 0 in each sample.
+    void eraseColour(const pntPlaneFormat_t& format);
     // Makes the memory hold the pixels that the flags tell. Whoever writes through `data` calls
     // this first, and counts a write; whoever hands the memory to others, too.
     void settle(const pntPlaneFormat_t& format) { prepare(format, {}); }
@@ -113,9 +115,14 @@ struct pntPlane_t {
     void ropPlane(const pntPlaneFormat_t& format, const pntPlane_t& source,
                   const cmnRectInt& sourceRect, const cmnRectInt& rect, uint32_t rop);
 
-    // Converts the pixels into another plane's format; that plane has the same size.
+    // Converts the pixels into another plane's format; that plane has the same size. Into a plane
+    // of one alpha channel go the last samples of the pixels.
     void convert(const pntPlaneFormat_t& format, pntPlane_t& destination,
                  const pntPlaneFormat_t& destinationFormat) const;
+    // The same for pixels that hold colour and, as their last sample, alpha.
+    void splitAlpha(const pntPlaneFormat_t& format, pntPlane_t& colour,
+                    const pntPlaneFormat_t& colourFormat, pntPlane_t& alpha,
+                    const pntPlaneFormat_t& alphaFormat) const;
     // Looks at each pixel's last sample. True when all are either opaque or transparent.
     bool scanAlpha(const pntPlaneFormat_t& format, bool& allOpaque) const;
     // Colour times alpha; once, as pntPlanePremultiplied tells.
