@@ -1,0 +1,139 @@
+// Dashes: the pattern is laid along a line, and each dash is stroked as a line of its own, with the
+// corners that it passes. In a closed line the dash that runs over its first point is one dash.
+
+#include "geometry/dashes.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kDashesMax = 1e6;
+
+double distance(cmnVec2 a, cmnVec2 b) {
+    const double dx = double{b.x} - a.x, dy = double{b.y} - a.y;
+    return std::sqrt(dx * dx + dy * dy);
+}
+
+}  // namespace
+
+xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale)
+    : outliner_(context, pen, scale), pen_(pen), dash_(context.dash) {
+    dash_.clear();
+    if (!pen.isDashed())
+        return;
+    for (const float length : *pen.dashes) {
+        pieces_.push_back(double{length} * pen.thickness);
+        total_ = length >= 0 ? total_ + pieces_.back() : NAN;
+    }
+    offset_ = std::fmod(double{pen.dashOffset} * pen.thickness, total_);
+    if (offset_ < 0)
+        offset_ += total_;
+}
+
+bool xamlStroker::isDrawable(std::span<const StrokePoint> line, bool closed) const {
+    if (!(total_ > 0) || !std::isfinite(total_) || !std::isfinite(offset_))
+        return false;
+    double length = closed ? distance(line.back().at, line[0].at) : 0;
+    float farthest = 0;
+    for (size_t i = 0; i < line.size(); ++i) {
+        if (i > 0)
+            length += distance(line[i - 1].at, line[i].at);
+        farthest = std::max({farthest, std::fabs(line[i].at.x), std::fabs(line[i].at.y)});
+    }
+    const double dashes = length / total_ * static_cast<double>(pieces_.size()) / 2;
+    return dashes <= kDashesMax && total_ > double{farthest} * FLT_EPSILON;
+}
+
+void xamlStroker::restart() {
+    double rest = offset_;
+    for (piece_ = 0; rest > 0 && rest >= pieces_[piece_] && piece_ + 1 < pieces_.size(); ++piece_)
+        rest -= pieces_[piece_];
+    left_ = std::max(pieces_[piece_] - rest, 0.0);
+    switches_ = 0;
+}
+
+void xamlStroker::begin(cmnVec2 at, xamlCap startCap) {
+    dash_.clear();
+    dash_.push_back({at, true, false, false});
+    startCap_ = startCap;
+}
+
+void xamlStroker::add(const StrokePoint& point) {
+    if (!dash_.empty() && !cmnVec2Equal(dash_.back().at, point.at))
+        dash_.push_back(point);
+}
+
+void xamlStroker::end(xamlCap endCap) {
+    if (dash_.size() == 1)
+        outliner_.dot(dash_[0].at, direction_, startCap_, endCap);
+    else if (!dash_.empty())
+        outliner_.open(dash_, startCap_, endCap);
+    dash_.clear();
+}
+
+void xamlStroker::follow(const StrokePoint& from, const StrokePoint& to, bool stopAtSwitch) {
+    const double length = distance(from.at, to.at);
+    const double x = (double{to.at.x} - from.at.x) / length;
+    const double y = (double{to.at.y} - from.at.y) / length;
+    direction_ = {static_cast<float>(x), static_cast<float>(y)};
+    double at = 0;
+    while (length - at > left_) {
+        at += left_;
+        const cmnVec2 point{static_cast<float>(from.at.x + x * at),
+                            static_cast<float>(from.at.y + y * at)};
+        if (inDash()) {
+            add({point, true, false, false});
+            end(pen_.dashCap);
+        }
+        ++switches_;
+        piece_ = piece_ + 1 < pieces_.size() ? piece_ + 1 : 0;
+        left_ = pieces_[piece_];
+        if (stopAtSwitch)
+            return;
+        if (inDash())
+            begin(point, pen_.dashCap);
+    }
+    left_ -= length - at;
+    add(to);
+}
+
+void xamlStroker::open(std::span<const StrokePoint> line, xamlCap startCap, xamlCap endCap) {
+    if (!pen_.isDashed() || !isDrawable(line, false)) {
+        outliner_.open(line, startCap, endCap);
+        return;
+    }
+    restart();
+    if (inDash())
+        begin(line[0].at, startCap);
+    for (size_t i = 1; i < line.size(); ++i)
+        follow(line[i - 1], line[i]);
+    end(endCap);
+}
+
+void xamlStroker::closed(std::span<const StrokePoint> line) {
+    if (!pen_.isDashed() || !isDrawable(line, true)) {
+        outliner_.closed(line);
+        return;
+    }
+    // A dash that runs at the first point waits for the end of the line, which may belong to it.
+    const auto next = [&](size_t i) -> const StrokePoint& {
+        return line[i + 1 < line.size() ? i + 1 : 0];
+    };
+    restart();
+    const bool beginsInDash = inDash();
+    for (size_t i = 0; i < line.size(); ++i)
+        follow(line[i], next(i));
+    if (beginsInDash && switches_ == 0) {
+        outliner_.closed(line);
+        return;
+    }
+    if (beginsInDash) {
+        if (dash_.empty())
+            begin(line[0].at, pen_.dashCap);
+        restart();
+        for (size_t i = 0; i < line.size() && switches_ == 0; ++i)
+            follow(line[i], next(i), true);
+    }
+    end(pen_.dashCap);
+}

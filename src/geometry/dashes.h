@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+
+#include "geometry/outliner.h"
+
+// Strokes lines with a pen, solid or in dashes.
+class xamlStroker {
+  public:
+    xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale);
+
+    // As xamlStrokeFill. The pattern begins anew with each line. A pattern that cannot be drawn (no
+    // length, negative or endless pieces, finer than the coordinates, or over a million dashes) is
+    // drawn solid.
+    void open(std::span<const StrokePoint> line, xamlCap startCap, xamlCap endCap);
+    void closed(std::span<const StrokePoint> line);
+    xamlStrokeFill& outliner() { return outliner_; }
+
+  private:
+    using Pieces = std::vector<double, cmnAllocator<double>>;
+
+    bool isDrawable(std::span<const StrokePoint> line, bool closed) const;
+    bool inDash() const { return (piece_ & 1) == 0; }
+    // To the place in the pattern where lines begin.
+    void restart();
+    // Takes the pattern along a line, or only as far as its next switch between dash and gap.
+    void follow(const StrokePoint& from, const StrokePoint& to, bool stopAtSwitch = false);
+    void begin(cmnVec2 at, xamlCap startCap);
+    void add(const StrokePoint& point);
+    void end(xamlCap endCap);
+
+    xamlStrokeFill outliner_;
+    const xamlPen_t& pen_;
+    xamlShape::Vector<StrokePoint>& dash_;  // the one being drawn, or empty
+    xamlCap startCap_ = xamlCapFlat;        // of that
+    cmnVec2 direction_;                     // of the line being followed
+
+    Pieces pieces_;  // dash, gap, dash ... in the line's units
+    double total_ = 0;
+    double offset_ = 0;
+    size_t piece_ = 0;  // where the pattern stands
+    double left_ = 0;   // of that piece
+    uint32_t switches_ = 0;
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <new>
+
+#include "foundation/failure.h"
+
+// Runs the work. When memory runs out, an event says so and a cmnException ends the page.
+template <class Work>
+decltype(auto) xamlWithMemory(const char* location, Work&& work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        cmnErrorLog::Add(4, 5, cmnRecordAndThrow, location, "Out of memory for a geometry");
+        throw;
+    }
+}

@@ -1,0 +1,250 @@
+// Filled shapes into coverage masks.
+//
+// An edge covers the rows whose centres it passes, its upper end excluded. All edges that meet the
+// rectangle hang in a list for the row in which they begin; going down the rows, those that pass
+// the current one stand in the active array, sorted by x. They hardly change places from row to
+// row, so that an insertion sort is done at once; where it is not, it gives way to a real one. The
+// x of an edge depends on its points and the row only, not on the rectangle: bands fit together,
+// and so do shapes that share an edge.
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "bitmap/band.h"
+#include "geometry/edges.h"
+#include "geometry/geometry.h"
+#include "geometry/mask_rows.h"
+#include "geometry/memory_event.h"
+#include "geometry/pen.h"
+#include "geometry/scan_context.h"
+#include "geometry/thin_line.h"
+
+namespace {
+
+// Finds the edges that pass rows of the rectangle. False when there are none, and when some point
+// is not finite.
+bool collectEdges(const xamlShape& shape, const cmnRectInt& rect, ScanContext& context) {
+    auto& edges = context.edges;
+    edges.clear();
+    context.firstOfRow.assign(static_cast<size_t>(int64_t{rect.y1} - rect.y0), 0);
+    float finite = 0;  // stays 0 while all points are
+    const auto add = [&](cmnVec2 p, cmnVec2 q, bool) {
+        finite += (p.x - p.x) + (p.y - p.y);
+        const int32_t winding = p.y <= q.y ? 1 : -1;
+        if (winding < 0)
+            std::swap(p, q);
+        const int32_t first = std::max(cmnRoundToInt(p.y), rect.y0);
+        const int32_t end = std::min(cmnRoundToInt(q.y), rect.y1);
+        if (first >= end)
+            return;
+        const double slope = cmnDiffRatio(q.x, p.x, q.y, p.y);
+        uint32_t& head = context.firstOfRow[static_cast<size_t>(int64_t{first} - rect.y0)];
+        edges.push_back({p.x + (0.5 - p.y) * slope, slope, 0, end - 1, winding, head});
+        head = static_cast<uint32_t>(edges.size());
+    };
+    for (const xamlFigure_t& figure : shape.figures)
+        if (figure.flags & xamlFigureFilled)
+            xamlVisitEdges(shape, figure, add);
+    return !edges.empty() && finite == 0;
+}
+
+void sortByX(ScanContext::Vector<ScanEdge>& active) {
+    const auto before = [](const ScanEdge& a, const ScanEdge& b) { return a.x < b.x; };
+    size_t moves = 64 + 8 * active.size();
+    for (size_t i = 1; i < active.size(); ++i) {
+        if (!before(active[i], active[i - 1]))
+            continue;
+        const ScanEdge edge = active[i];
+        size_t k = i;
+        for (; k > 0 && before(edge, active[k - 1]); --k)
+            active[k] = active[k - 1];
+        active[k] = edge;
+        if (i - k > moves) {
+            std::sort(active.begin(), active.end(), before);
+            return;
+        }
+        moves -= i - k;
+    }
+}
+
+// Calls span(from, to) for every covered stretch of a row, from left to right, and endRow() after
+// every row. Stretches may touch.
+template <class Sink>
+void scanRows(const cmnRectInt& rect, xamlFillRule rule, ScanContext& context, Sink& sink) {
+    const int32_t inside = rule == xamlEvenOdd ? 1 : -1;  // mask of the windings that cover
+    auto& active = context.active;
+    active.clear();
+    for (int32_t row = rect.y0; row < rect.y1; ++row) {
+        std::erase_if(active, [row](const ScanEdge& edge) { return edge.lastRow < row; });
+        uint32_t next = context.firstOfRow[static_cast<size_t>(int64_t{row} - rect.y0)];
+        for (; next; next = context.edges[next - 1].next)
+            active.push_back(context.edges[next - 1]);
+        for (ScanEdge& edge : active)
+            edge.x = static_cast<float>(edge.start + row * edge.slope);
+        sortByX(active);
+
+        int32_t winding = 0;
+        float from = 0;
+        for (const ScanEdge& edge : active) {
+            const bool covered = (winding & inside) != 0;
+            winding += edge.winding;
+            if (covered == ((winding & inside) != 0))
+                continue;
+            if (covered)
+                sink.span(from, edge.x);
+            else
+                from = edge.x;
+        }
+        sink.endRow();
+    }
+}
+
+// Sets the bits of a mask.
+class BitSink {
+  public:
+    BitSink(pntBitmap& mask, const cmnRectInt& rect) : rows_(mask), rect_(rect), row_(rect.y0) {}
+    void span(float from, float to) {
+        rows_.setRow(row_, std::max(cmnTruncToInt(from), rect_.x0),
+                     std::min(cmnTruncToInt(to), rect_.x1));
+    }
+    void endRow() { ++row_; }
+
+  private:
+    MaskRows rows_;
+    const cmnRectInt rect_;
+    int32_t row_;
+};
+
+// Writes the runs of a run plane.
+class RunSink {
+  public:
+    RunSink(ScanContext& context, const cmnRectInt& rect, int32_t leftLimit)
+        : context_(context),
+          runs_(context.runs),
+          left_(rect.x0),
+          limit_(leftLimit),
+          width_(rect.x1 - rect.x0) {
+        context.rowEnds.clear();
+        context.rowEnds.reserve(context.firstOfRow.size());
+        runs_.clear();
+    }
+    void span(float from, float to) {
+        const uint16_t start = column(from), end = column(to);
+        if (start >= end)
+            return;
+        if (runs_.size() > rowStart_ && runs_.back() >= start) {
+            runs_.back() = end;
+        } else {
+            runs_.push_back(start);
+            runs_.push_back(end);
+        }
+    }
+    void endRow() {
+        if (runs_.size() == rowStart_ || runs_.back() != width_)
+            runs_.push_back(static_cast<uint16_t>(width_));
+        rowStart_ = runs_.size();
+        if (rowStart_ > UINT32_MAX)
+            throw std::bad_alloc();
+        context_.rowEnds.push_back(static_cast<uint32_t>(rowStart_));
+    }
+
+  private:
+    uint16_t column(float x) const {
+        const int64_t column = int64_t{cmnRoundToInt(x)} - left_;
+        return static_cast<uint16_t>(std::clamp<int64_t>(column, limit_, width_));
+    }
+
+    ScanContext& context_;
+    ScanContext::Vector<uint16_t>& runs_;
+    const int32_t left_;
+    const int32_t limit_;
+    const int32_t width_;
+    size_t rowStart_ = 0;
+};
+
+}  // namespace
+
+xamlFillClass xamlGeometry::classify() const {
+    if (shape.figures.empty() || shape.segments.empty() || shape.points.empty())
+        return xamlFillClass::Nothing;
+    if (shape.figures.size() != 1)
+        return xamlFillClass::Any;
+    if (!(shape.figures[0].flags & xamlFigureFilled))
+        return xamlFillClass::Nothing;
+    const auto& p = shape.points;
+    if (shape.segments.size() != 1 || shape.segments[0].kind != xamlSegmentLine ||
+        (p.size() != 4 && !(p.size() == 5 && cmnVec2Equal(p[4], p[0]))))
+        return xamlFillClass::Any;
+    const bool acrossFirst =
+        p[0].y == p[1].y && p[1].x == p[2].x && p[2].y == p[3].y && p[3].x == p[0].x;
+    const bool downFirst =
+        p[0].x == p[1].x && p[1].y == p[2].y && p[2].x == p[3].x && p[3].y == p[0].y;
+    if (!acrossFirst && !downFirst)
+        return xamlFillClass::Any;
+    const bool finite = std::isfinite(p[0].x) && std::isfinite(p[0].y) && std::isfinite(p[2].x) &&
+                        std::isfinite(p[2].y);
+    return finite ? xamlFillClass::Rect : xamlFillClass::Nothing;
+}
+
+cmnRectInt xamlGeometry::rectBounds() const {
+    const cmnVec2 p = shape.points[0], q = shape.points[2];
+    return cmnRectRoundNearest(cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y}));
+}
+
+void xamlGeometry::fillMask(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask,
+                            bool clearFirst) const {
+    const cmnRectInt whole = mask.rect(), part = cmnRectIntersectTo(rect, whole);
+    if (!context.thinPen && classify() == xamlFillClass::Rect) {
+        const cmnRectInt own = cmnRectIntersectTo(rectBounds(), rect);
+        if (!cmnRectIsEmpty(whole) && cmnRectIntersectTo(own, whole) == whole) {
+            mask.planes[0].setBlack();
+            return;
+        }
+    }
+    if (clearFirst)
+        mask.clear();
+    if (cmnRectIsEmpty(part))
+        return;
+    xamlWithMemory("xamlGeometry::fillMask", [&] {
+        if (context.thinPen) {
+            xamlDrawThinLines(shape, part, context, mask);
+        } else if (collectEdges(shape, part, context)) {
+            mask.beginWrite();
+            BitSink sink(mask, part);
+            scanRows(part, fillRule, context, sink);
+        }
+    });
+}
+
+uint32_t xamlGeometry::scanConvert(const cmnRectInt& rect, ScanContext& context,
+                                   int32_t leftLimit) const {
+    constexpr const char* location = "xamlGeometry::scanConvert";
+    if (cmnRectIsEmpty(rect))
+        return 0;
+    const int64_t width = int64_t{rect.x1} - rect.x0;
+    if (width > UINT16_MAX) {
+        cmnErrorLog::Add(7, 5, cmnRecordAndThrow, location,
+                         "Coverage mask too wide; width: %u, limit: 65535",
+                         static_cast<uint32_t>(width));
+    }
+    return xamlWithMemory(location, [&]() -> uint32_t {
+        if (!collectEdges(shape, rect, context))
+            return 0;
+        RunSink sink(context, rect, leftLimit);
+        scanRows(rect, fillRule, context, sink);
+        return static_cast<uint32_t>(context.runs.size());
+    });
+}
+
+std::unique_ptr<pntBitmapFeral> xamlGeometry::coverageMask(const cmnRectInt& rect,
+                                                           ScanContext& context,
+                                                           int32_t leftLimit) const {
+    const uint32_t count = context.thinPen ? 0 : scanConvert(rect, context, leftLimit);
+    if (count == 0)
+        return nullptr;
+    return xamlWithMemory("xamlGeometry::coverageMask", [&] {
+        return std::make_unique<pntBitmapFeral>(*context.maskFormat, rect, context.rowEnds.data(),
+                                                context.runs.data(), count);
+    });
+}
