@@ -44,10 +44,10 @@ TEST_CASE("areas of every depth and size turn pixel by pixel") {
     int wrong = 0;
     for (int bits : {1, 2, 4, 8, 16, 24, 32, 48}) {
         for (int angle : {0, 90, 180, 270}) {
-            for (int round = 0; round < 60; ++round) {
+            for (int round = 0; round < 54; ++round) {
                 const int64_t most = round < 50 ? 70 : 600;
-                TestPlane source = TestPlane::random(dice, bits, roll(dice, 1, most),
-                                                     round < 50 ? roll(dice, 1, most) : 150);
+                TestPlane source =
+                    TestPlane::random(dice, bits, roll(dice, 1, most), roll(dice, 1, most));
                 // Whole bytes are copied at 0 degrees: none may have pixels beyond the width.
                 if (angle == 0)
                     source.width = std::max<int64_t>(source.width & ~7, 8);

@@ -20,12 +20,14 @@ struct Half {  // a half float: sign, 5 bits of exponent, 10 of mantissa
 
     bool negative() const { return bits >> 15; }
     bool zero() const { return !(bits & 0x7FFF); }
-    int exponent() const { return bits >> 10 & 31; }
+    uint32_t exponent() const { return bits >> 10 & 31; }
     uint32_t mantissa() const { return bits & 1023; }
-    // floor(magnitude * 2^scale) for normal numbers; the exponents 0 and 31 count like the others.
-    uint32_t scaled(int scale) const {
-        const int shift = exponent() - 25 + scale;
-        return shift >= 0 ? (1024 + mantissa()) << shift : (1024 + mantissa()) >> -shift;
+    // floor(magnitude * 2^kScale) for magnitudes below 16; greater ones count as 8 to 16. The lowest
+    // exponent counts like the others.
+    template <int kScale>
+    int32_t scaled() const {
+        return static_cast<int32_t>((1024 + mantissa()) << std::min(exponent(), 18u) >>
+                                    (25 - kScale));
     }
 };
 
@@ -62,23 +64,18 @@ float halfToF32(Half half) {
     const uint32_t sign = uint32_t{half.negative()} << 31;
     if (half.zero())
         return std::bit_cast<float>(sign);
-    return std::bit_cast<float>(sign | (half.exponent() + 112u) << 23 | half.mantissa() << 13);
+    return std::bit_cast<float>(sign | (half.exponent() + 112) << 23 | half.mantissa() << 13);
 }
 
 uint16_t halfToSc16(Half half) {
-    if (half.zero())
-        return kSc16Zero;
-    if (half.negative()) {
-        return half.exponent() >= 14 ? 0 : static_cast<uint16_t>(kSc16Zero - half.scaled(13));
-    }
-    const bool above = half.exponent() >= 18 || (half.exponent() == 17 && half.mantissa() >= 896);
-    return above ? 65535 : static_cast<uint16_t>(kSc16Zero + half.scaled(13));
+    const int32_t size = half.scaled<13>();
+    const int32_t value = int32_t{kSc16Zero} + (half.negative() ? -size : size);
+    return static_cast<uint16_t>(std::clamp(value, 0, 65535));
 }
 
 uint16_t halfToAlpha16(Half half) {
-    if (half.negative() || half.zero())
-        return 0;
-    return half.exponent() >= 15 ? 65535 : static_cast<uint16_t>(half.scaled(16));
+    const bool none = half.negative() || half.zero();
+    return none ? 0 : static_cast<uint16_t>(std::min(half.scaled<16>(), 65535));
 }
 
 uint8_t halfToAlpha8(Half half) {
