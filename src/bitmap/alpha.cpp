@@ -3,8 +3,8 @@
 
 #include "bitmap/bitmap.h"
 #include "bitmap/encoding.h"
-#include "bitmap/kernels/samples.h"
 #include "bitmap/kernels/samples_opacity.h"
+#include "bitmap/matching_alpha.h"
 #include "bitmap/palette.h"
 #include "foundation/failure.h"
 
@@ -12,46 +12,12 @@
 
 namespace {
 
-uint32_t sampleBits(const pntPlaneFormat_t& format) {
-    return format.bits / std::max<uint32_t>(format.channels, 1);
-}
-
-// An alpha plane in the sample size of the colour beside it: as it is, or converted.
-class MatchingAlpha {
-  public:
-    MatchingAlpha(const pntPlane_t& alpha, const pntPlaneFormat_t& format, uint32_t bits)
-        : plane_(&alpha), format_(format) {
-        if (format.storedBits() == bits)
-            return;
-        format_.bits = static_cast<uint16_t>(bits);
-        format_.padBits = 0;
-        own_.width = alpha.width;
-        own_.height = alpha.height;
-        alpha.convert(format, own_, format_);
-        plane_ = &own_;
-    }
-    ~MatchingAlpha() { own_.freeLocalStorage(); }
-    MatchingAlpha(const MatchingAlpha&) = delete;
-    MatchingAlpha& operator=(const MatchingAlpha&) = delete;
-
-    const pntPlane_t& plane() const { return *plane_; }
-    uint32_t value() const {
-        const uint8_t* bytes = plane_->fillValue(format_);
-        return format_.bits == 16 ? bytes[0] | bytes[1] << 8 : bytes[0];
-    }
-
-  private:
-    const pntPlane_t* plane_;
-    pntPlane_t own_;
-    pntPlaneFormat_t format_;
-};
-
-void multiply(pntPlane_t& colour, const pntPlaneFormat_t& format, const MatchingAlpha& alpha) {
+void multiply(pntPlane_t& colour, const pntPlaneFormat_t& format, const pntMatchingAlpha& alpha) {
     const auto width = static_cast<uint32_t>(colour.width);
     const auto height = static_cast<uint32_t>(colour.height);
     const auto stride = static_cast<int64_t>(colour.stride);
-    const uint32_t channels = format.storedBits() / sampleBits(format);
-    const bool wide = sampleBits(format) == 16;
+    const uint32_t channels = format.storedBits() / pntSampleBits(format);
+    const bool wide = pntSampleBits(format) == 16;
     if (alpha.plane().isUniform()) {
         const float opacity = static_cast<float>(alpha.value()) / (wide ? 65535.0f : 255.0f);
         (pntIsBiased(format) ? pntOpacityScaleSc16
@@ -89,7 +55,7 @@ const DivideKernels* divideKernels(const pntPlaneFormat_t& format) {
     for (const DivideKernels& each : kKernels) {
         const bool wide = each.bits >= 48;
         if (each.bits == format.storedBits() && each.biased == biased &&
-            wide == (sampleBits(format) == 16))
+            wide == (pntSampleBits(format) == 16))
             return &each;
     }
     return nullptr;
@@ -97,7 +63,7 @@ const DivideKernels* divideKernels(const pntPlaneFormat_t& format) {
 
 // Pixels of other sizes.
 template <class Sample>
-void divideAny(pntPlane_t& colour, const pntPlaneFormat_t& format, const MatchingAlpha& alpha) {
+void divideAny(pntPlane_t& colour, const pntPlaneFormat_t& format, const pntMatchingAlpha& alpha) {
     constexpr uint32_t kLargest = static_cast<Sample>(~Sample(0));
     const int64_t zero = pntIsBiased(format) ? 4096 : 0;
     const uint32_t channels = format.storedBits() / (8 * sizeof(Sample));
@@ -127,7 +93,7 @@ void pntPlane_t::premultiply(const pntPlaneFormat_t& format, const pntPlane_t& a
         eraseColour(format);
     } else if (!alpha.isBlack() && !format.isPacked()) {
         settle(format);
-        multiply(*this, format, MatchingAlpha(alpha, alphaFormat, sampleBits(format)));
+        multiply(*this, format, pntMatchingAlpha(alpha, alphaFormat, pntSampleBits(format)));
         ++writes;
     }
     flags |= pntPlanePremultiplied;
@@ -160,13 +126,13 @@ void pntBitmap::undoPreMultAlpha() {
     }
     colour.settle(planeFormat);
     ++colour.writes;
-    const MatchingAlpha alpha(alphaPlane, format->planes[index], sampleBits(planeFormat));
+    const pntMatchingAlpha alpha(alphaPlane, format->planes[index], pntSampleBits(planeFormat));
     const DivideKernels* kernels = divideKernels(planeFormat);
     const auto columns = static_cast<uint32_t>(colour.width);
     const auto rows = static_cast<uint32_t>(colour.height);
     const auto stride = static_cast<int64_t>(colour.stride);
     if (!kernels) {
-        if (sampleBits(planeFormat) == 16)
+        if (pntSampleBits(planeFormat) == 16)
             divideAny<uint16_t>(colour, planeFormat, alpha);
         else
             divideAny<uint8_t>(colour, planeFormat, alpha);
@@ -222,7 +188,7 @@ struct Means {
 Means meansOf(const pntPlane_t& plane, const pntPlaneFormat_t& format, const pntPlane_t& mask) {
     const auto width = static_cast<uint32_t>(std::min(plane.width, mask.width));
     const auto height = static_cast<uint32_t>(std::min(plane.height, mask.height));
-    const uint32_t bits = sampleBits(format);
+    const uint32_t bits = pntSampleBits(format);
     const uint32_t channels = std::min<uint32_t>(format.storedBits() / bits, 8);
     // A mask or a plane of one colour is a single row, read again and again.
     std::vector<uint8_t> full, same;
@@ -258,7 +224,7 @@ Means meansOf(const pntPlane_t& plane, const pntPlaneFormat_t& format, const pnt
 
 void pntBitmap::averageColor(pntColor_t& color, const pntBitmap& mask) const {
     const pntPlaneFormat_t& colourFormat = format->planes[0];
-    const bool wide = sampleBits(colourFormat) == 16;
+    const bool wide = pntSampleBits(colourFormat) == 16;
     const float largest = wide ? 65535.0f : 255.0f;
     const float zero = pntIsBiased(colourFormat) ? 4096.0f : 0.0f;
     color = {};
@@ -278,7 +244,7 @@ void pntBitmap::averageColor(pntColor_t& color, const pntBitmap& mask) const {
     float alpha = 1;
     const int index = alphaPlaneIndex();
     if (index > 0) {
-        const MatchingAlpha matching(planes[index], format->planes[index], wide ? 16 : 8);
+        const pntMatchingAlpha matching(planes[index], format->planes[index], wide ? 16 : 8);
         pntPlaneFormat_t alphaFormat = format->planes[index];
         alphaFormat.bits = wide ? 16 : 8;
         alpha = meansOf(matching.plane(), alphaFormat, mask.planes[0]).channel[0] / largest;

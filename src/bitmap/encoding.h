@@ -2,6 +2,10 @@
 
 #include "bitmap/format.h"
 
+inline uint32_t pntSampleBits(const pntPlaneFormat_t& format) {
+    return format.bits / (format.channels ? format.channels : 1u);
+}
+
 // How the samples of a plane are encoded, as conversions tell them apart.
 enum class pntEncoding {
     Packed,  // 1 to 4 bits, one sample a pixel
@@ -18,7 +22,7 @@ enum class pntEncoding {
 };
 
 inline pntEncoding pntEncodingOf(const pntPlaneFormat_t& format) {
-    const uint32_t bits = format.bits / (format.channels ? format.channels : 1);
+    const uint32_t bits = pntSampleBits(format);
     if (format.flags & pntPlaneSharedExponent)
         return pntEncoding::Rgbe;
     if (format.flags & pntPlaneFloat)

@@ -1,12 +1,14 @@
 #include "bitmap/fill.h"
 
 #include <algorithm>
-#include <cmath>
+#include <optional>
 
 #include "bitmap/band.h"
 #include "bitmap/bitmap.h"
+#include "bitmap/encoding.h"
 #include "bitmap/kernels/arithmetic.h"
 #include "bitmap/kernels/composite_weights.h"
+#include "bitmap/matching_alpha.h"
 #include "device/imo.h"
 #include "foundation/failure.h"
 
@@ -199,9 +201,10 @@ struct Fill {
     pntBitmap& target;
     const pntBitmap& mask;
     const pntBitmap& texture;
-    const pntBitmap* opacityMask;
-    cmnRectInt area;   // device pixels
-    pntPoint_t moved;  // from the wanted rectangle's corner to the area's
+    const pntMatchingAlpha* opacityMask;  // absent: opaque
+    pntPoint_t opacityOrigin;             // its pixel on the area's corner
+    cmnRectInt area;                      // device pixels
+    pntPoint_t moved;                     // from the wanted rectangle's corner to the area's
     float opacity;
 
     template <class Sample>
@@ -243,8 +246,7 @@ struct Fill {
         layer.colour = source<Sample>(texture.planes[index], planeFormat, moved, channels);
         if (opacityMask) {
             layer.opacityMask =
-                source<Sample>(opacityMask->planes[0], opacityMask->format->planes[0],
-                               offset(area, *opacityMask), 1);
+                source<Sample>(opacityMask->plane(), opacityMask->format(), opacityOrigin, 1);
         }
         if (alpha >= 0 && static_cast<uint32_t>(alpha) != index)
             layer.alpha = source<Sample>(texture.planes[alpha], format.planes[alpha], moved, 1);
@@ -269,7 +271,7 @@ struct Fill {
         if (bits % 8 != 0) {
             cmnErrorLog::Add(7, 4, cmnRecord, "pntBitmap::fillTexture",
                              "Unsupported bit depth: %i.", bits);
-        } else if (bits / std::max<uint32_t>(format.channels, 1) == 16) {
+        } else if (pntSampleBits(format) == 16) {
             composite<uint16_t>(index, premultiplied, keepsAlpha);
         } else {
             composite<uint8_t>(index, premultiplied, keepsAlpha);
@@ -347,8 +349,19 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
     }
     if (cmnRectIsEmpty(area))
         return;
-    const Fill fill{
-        *this, bits.get(), texture, opacityMask, area, {area.x0 - r.x0, area.y0 - r.y0}, opacity};
+    std::optional<pntMatchingAlpha> weights;
+    if (opacityMask) {
+        weights.emplace(opacityMask->planes[0], opacityMask->format->planes[0],
+                        pntSampleBits(format->planes[0]));
+    }
+    const Fill fill{*this,
+                    bits.get(),
+                    texture,
+                    weights ? &*weights : nullptr,
+                    opacityMask ? offset(area, *opacityMask) : pntPoint_t{},
+                    area,
+                    {area.x0 - r.x0, area.y0 - r.y0},
+                    opacity};
 
     const int alpha = alphaPlaneIndex(), tag = tagPlaneIndex();
     const bool premultiplied = (texture.planes[0].flags & pntPlanePremultiplied) != 0;
@@ -406,6 +419,6 @@ void pntTagFillInit(uint32_t hints, const pntPlaneFormat_t& tagFormat, pntPlane_
     uint8_t value[3] = {};
     value[kind] = 255;
     if (alphaFormat && alpha && alpha->isUniform())
-        value[kind] = static_cast<uint8_t>(div255(255u * alpha->fillValue(*alphaFormat)[0]));
+        value[kind] = static_cast<uint8_t>(pntMatchingAlpha(*alpha, *alphaFormat, 8).value());
     record.setSolid(value, sizeof value);
 }

@@ -13,7 +13,8 @@
 namespace {
 
 constexpr size_t kValueBytes = sizeof pntPlane_t::solid;
-constexpr uint32_t kStates = pntPlaneUniform | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid;
+constexpr uint32_t kStates =
+    pntPlaneUniform | pntPlaneErased | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid;
 
 struct Value {
     uint8_t bytes[kValueBytes];

@@ -64,14 +64,19 @@ struct pntPlane_t {
     int32_t height = 0;
     uint32_t writes = 0;  // drawing operations since the plane was erased; 0 = its memory is white
     const cmnColorPalette* palette = nullptr;
-    alignas(8) uint8_t solid[24] = {};  // with pntPlaneSolid: a pixel, or a byte of packed ones
+    alignas(
+        8) uint8_t solid[24] = {};  // with pntPlaneSolid: a pixel, or a byte full of packed ones
 
-    bool isWhite() const { return (flags & pntPlaneWhite) != 0; }
+    bool isWhite() const {
+        const uint32_t background = flags & (pntPlaneErased | pntPlaneBlack | pntPlaneSolid);
+        return (flags & pntPlaneWhite) != 0 || background == pntPlaneErased;
+    }
     bool isBlack() const { return (flags & pntPlaneBlack) != 0; }
     bool isSolid() const { return (flags & pntPlaneSolid) != 0; }
     // Filled with rather than copied from: white, black, solid or a tile.
     bool isUniform() const {
-        return (flags & (pntPlaneUniform | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) != 0;
+        return (flags & (pntPlaneUniform | pntPlaneErased | pntPlaneWhite | pntPlaneBlack |
+                         pntPlaneSolid)) != 0;
     }
     bool isEmpty() const { return data == nullptr && !isUniform(); }
 
@@ -136,8 +141,8 @@ struct pntPlane_t {
 
   private:
     void setUniform(uint32_t state) {
-        flags =
-            (flags & ~(pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) | pntPlaneUniform | state;
+        flags = (flags & ~(pntPlaneErased | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) |
+                pntPlaneUniform | state;
     }
     // settle(), but for a rectangle that is about to be overwritten.
     void prepare(const pntPlaneFormat_t& format, const cmnRectInt& rect);

@@ -98,46 +98,58 @@ void paintPacked(const pntSurface_t& plane, const cmnRectInt& rect, uint8_t pixe
                        static_cast<uint32_t>(cover.x));
 }
 
-// Tiles narrower than a word must fill it up by repeating themselves, which their makers may not
-// have done: these rows do.
-struct NarrowTile {
-    std::vector<uint32_t> rows;
-    int32_t width;  // a multiple of the tile's
-
-    NarrowTile(const pntPlane_t& tile, uint32_t bits) : rows(static_cast<size_t>(tile.height)) {
-        const uint32_t length = static_cast<uint32_t>(tile.width) * bits;
-        for (size_t y = 0; y < rows.size(); ++y) {
-            uint32_t word;
-            std::memcpy(&word, tile.data + y * tile.stride, 4);
-            word &= ~(~uint32_t{0} >> length);
-            for (uint32_t filled = length; filled < 32; filled *= 2)
-                word |= word >> filled;
-            rows[y] = word;
+// The last word of a tile's row must go on with the row's beginning, which its maker may not have
+// seen to: these rows do.
+class FilledTile {
+  public:
+    FilledTile(const pntPlane_t& tile, uint32_t rowBits, int32_t firstRow, int32_t rows)
+        : words_((rowBits + 31) / 32), data_(words_ * static_cast<size_t>(tile.height)) {
+        for (int32_t i = 0; i < std::min(rows, tile.height); ++i) {
+            const int32_t y = (firstRow + i) % tile.height;
+            uint32_t* row = &data_[words_ * static_cast<size_t>(y)];
+            std::memcpy(row, tile.data + y * static_cast<int64_t>(tile.stride), 4 * words_);
+            uint32_t& last = row[words_ - 1];
+            const uint32_t used = rowBits % 32;
+            last &= ~(~uint32_t{0} >> used);
+            if (words_ > 1)
+                last |= row[0] >> used;
+            else
+                for (uint32_t filled = used; filled < 32; filled *= 2)
+                    last |= last >> filled;
         }
-        width = tile.width * static_cast<int32_t>(32 / length);
     }
+    const uint32_t* data() const { return data_.data(); }
+    size_t stride() const { return 4 * words_; }
+
+  private:
+    size_t words_;
+    std::vector<uint32_t> data_;
 };
 
 void tilePacked(const pntSurface_t& plane, const pntPlane_t& tile, const cmnRectInt& rect,
                 pntPoint_t phase, const pntCover_t& cover) {
     if (!tile.data || tile.width <= 0 || tile.height <= 0)
         return;
+    const int32_t firstRow = modulo(phase.y, tile.height);
     const auto run = [&](const void* rows, uint64_t stride, int32_t width) {
         pntSurface_t source{};
         source.data = const_cast<void*>(rows);
         source.stride = static_cast<int64_t>(stride);
         pntPackedBltMasked(
             plane, maskSurface(cover, rect), source, static_cast<uint32_t>(modulo(phase.x, width)),
-            static_cast<uint32_t>(modulo(phase.y, tile.height)), true, static_cast<uint32_t>(width),
+            static_cast<uint32_t>(firstRow), true, static_cast<uint32_t>(width),
             static_cast<uint32_t>(tile.height), false, static_cast<uint32_t>(rect.x0),
             static_cast<uint32_t>(rect.y0), static_cast<uint32_t>(cover.x));
     };
-    if (static_cast<uint64_t>(tile.width) * plane.bpp < 32) {
-        const NarrowTile narrow(tile, plane.bpp);
-        run(narrow.rows.data(), 4, narrow.width);
-    } else {
+    const auto rowBits = static_cast<uint32_t>(tile.width) * plane.bpp;
+    if (rowBits % 32 == 0) {
         run(tile.data, tile.stride, tile.width);
+        return;
     }
+    const FilledTile filled(tile, rowBits, firstRow, rect.y1 - rect.y0);
+    // A narrow tile counts as the widest multiple of it that a word holds.
+    const int32_t repeated = rowBits < 32 ? static_cast<int32_t>(32 / rowBits) : 1;
+    run(filled.data(), filled.stride(), tile.width * repeated);
 }
 
 void copyPacked(const pntSurface_t& plane, const pntSurface_t& source, const cmnRectInt& rect,
@@ -331,9 +343,12 @@ void pntPlane_t::fill(const pntPlaneFormat_t& format, const pntPlane_t& source,
     const bool whole = !area.cover.mask && area.rect == cmnRectInt{0, 0, width, height};
     const bool oneColour = source.isWhite() || source.isBlack() || source.isSolid();
     if (whole && oneColour && !data) {
-        flags = (flags & ~(pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) |
-                (source.flags & (pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) | pntPlaneUniform;
-        std::copy(std::begin(source.solid), std::end(source.solid), solid);
+        if (source.isWhite())
+            setWhite();
+        else if (source.isBlack())
+            setBlack();
+        else
+            setSolid(source.solid, sizeof source.solid);
         writes += !source.isWhite();
         return;
     }
