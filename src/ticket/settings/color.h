@@ -1,0 +1,79 @@
+// How a page's colours are produced.
+#pragma once
+
+#include "ticket/settings/option.h"
+
+enum ptOutputColorOption : uint32_t { ptColor, ptGrayscale, ptMonochrome };
+enum ptBlackTextOption : uint32_t { ptBlackTextNone, ptBlackTextOn };
+enum ptColorSpaceUsage : uint32_t { ptMatchToDefault, ptOverrideDeviceDefault };
+enum ptDestinationOption : uint32_t { ptDestinationApplication, ptDestinationDriver };
+enum ptBlendOption : uint32_t { ptBlendSRgb, ptBlendScRgb, ptBlendProfile };
+
+extern const ptOptions ptBlackTextOptions;
+extern const ptOptions ptDestinationProfileOptions;
+extern const ptOptions ptBlendOptions;
+
+class ptOutputColor : public ptOptionSetting {
+  public:
+    ptOutputColor(uint32_t id, const ptNode& feature);
+    ptOutputColor(uint32_t id, const ptOutputColor& source, ptTicket& owner)
+        : ptOptionSetting(id, source, owner),
+          deviceBits_(source.deviceBits_),
+          driverBits_(source.driverBits_) {}
+
+    // Per pixel; 0 when the ticket doesn't say.
+    int32_t deviceBits() const noexcept { return deviceBits_; }
+    int32_t driverBits() const noexcept { return driverBits_; }
+
+    ptNode::Owner buildNode(const xmlNamespaceTbl& names) const override;
+
+  private:
+    int32_t deviceBits_;
+    int32_t driverBits_;
+};
+
+// The profiles for colours that come without one. Each is named by the URI of its part, or stands
+// in the ticket as Base64 text.
+class ptSourceColorProfile : public ptElement {
+  public:
+    ptSourceColorProfile(uint32_t id, const ptNode& feature);
+    ptSourceColorProfile(uint32_t id, const ptSourceColorProfile& source, ptTicket& owner);
+
+    // None when the ticket doesn't name it.
+    const ptParameterUse& rgbUri() const noexcept { return parameters_[0]; }
+    const ptParameterUse& rgbEmbedded() const noexcept { return parameters_[1]; }
+    const ptParameterUse& cmykUri() const noexcept { return parameters_[2]; }
+    const ptParameterUse& cmykEmbedded() const noexcept { return parameters_[3]; }
+    // Part names for the embedded ones.
+    static constexpr char16_t rgbParamName[] = u"PageSourceRgb";
+    static constexpr char16_t cmykParamName[] = u"PageSourceCmyk";
+
+    xmlName_t optionName(const xmlNamespaceTbl& names) const override;
+    ptNode::Owner buildNode(const xmlNamespaceTbl& names) const override;
+
+  private:
+    std::array<ptParameterUse, 4> parameters_;
+};
+
+// Takes the URI from a parameter of a fixed name.
+class ptDeviceColorSpaceUsage : public ptOptionSetting {
+  public:
+    ptDeviceColorSpaceUsage(uint32_t id, const ptNode& feature, const ptTicket& ticket);
+    ptDeviceColorSpaceUsage(uint32_t id, const ptDeviceColorSpaceUsage& source, ptTicket& owner);
+
+    const ptParameterUse& profileUri() const noexcept { return profileUri_; }
+
+  private:
+    ptParameterUse profileUri_;
+};
+
+using ptPageOutputColor = ptSettingOf<ptOutputColor, ptIdPageOutputColor>;
+using ptPageBlackText = ptSettingOf<ptOptionOf<ptBlackTextOptions>, ptIdPageBlackText>;
+using ptPageSourceColorProfile = ptSettingOf<ptSourceColorProfile, ptIdPageSourceColorProfile>;
+using ptPageDeviceColorSpaceUsage =
+    ptSettingOf<ptDeviceColorSpaceUsage, ptIdPageDeviceColorSpaceUsage>;
+// parameter(0) is the URI, parameter(1) the embedded profile.
+using ptPageDestinationColorProfile =
+    ptSettingOf<ptOptionOf<ptDestinationProfileOptions>, ptIdPageDestinationColorProfile>;
+// parameter(0) is the URI; there for ptBlendProfile only.
+using ptPageBlendColorSpace = ptSettingOf<ptOptionOf<ptBlendOptions>, ptIdPageBlendColorSpace>;

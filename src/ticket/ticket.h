@@ -1,0 +1,179 @@
+// Print tickets: what a job, one of its documents or one of its pages asks for.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "foundation/containers.h"
+#include "foundation/ref.h"
+#include "package/part.h"
+#include "ticket/setting.h"
+
+class cfgBase;
+class ptInputBin;
+class ptMediaSize;
+class ptMediaType;
+class xmlWriter;
+
+// The level at which a ticket is used; it counts for nothing what belongs to a higher one.
+enum ptScope : uint32_t { ptScopeJob, ptScopeDocument, ptScopePage, ptScopeUnknown };
+
+// The namespaces that a ticket declares, each once, in order.
+class ptNamespaces {
+  public:
+    void add(const xmlNamespace* ns);  // null adds nothing
+    void clear() noexcept;
+    const std::vector<const xmlNamespace*>& list() const noexcept { return list_; }
+
+  private:
+    std::vector<const xmlNamespace*> list_;
+    cmnSet present_;  // by number
+};
+
+// A ticket as a part of its package. Entries that the system understands are settings; all others
+// stay in a tree of nodes and are written back as they came.
+//
+// Tickets are held by counted references (cmnRef<ptTicket>::share). Those that merge and filter
+// make go with their last reference, all others with their package. None is used after its package
+// is gone.
+class ptTicket : public opcPartManaged {
+  public:
+    // Over a part of the package; load reads it.
+    ptTicket(const char16_t* name, opcPackage* package);
+    // New and empty.
+    explicit ptTicket(opcPackage* package);
+    // A copy; one that is not entered in the part table belongs to whoever made it.
+    ptTicket(const ptTicket& other, bool enter);
+    ~ptTicket() override;
+
+    // No other ticket of the process has this number: the key for what is remembered about one.
+    uint32_t sequence() const noexcept { return sequence_; }
+    uint32_t scope() const noexcept { return scope_; }
+    // To be called before load by everything that refers to the ticket; the lowest number counts.
+    void lowerScope(uint32_t scope) noexcept { scope_ = scope < scope_ ? scope : scope_; }
+
+    // The setting in its slot: get<ptPageOrientation>(). Null when the ticket has none. Valid until
+    // the slot is set anew.
+    template <class Setting>
+    const Setting* get() const noexcept {
+        return static_cast<const Setting*>(settings_[Setting::slot].get());
+    }
+    const ptElement* slot(uint32_t id) const noexcept { return settings_[id].get(); }
+    // The entries for single pages, in the order of the ticket. Their ids tell their classes.
+    using Settings = std::vector<std::unique_ptr<ptElement>>;
+    const Settings& exceptions() const noexcept { return exceptions_; }
+    // What no setting stands for.
+    const ptNode& tree() const noexcept { return root_; }
+
+    // Copies are 1 when the ticket says nothing, or less than 1.
+    uint32_t documentCopiesGet() const noexcept;
+    uint32_t jobCopiesGet() const noexcept;
+    uint32_t pageCopiesGet() const noexcept;
+    bool duplexGet() const noexcept;
+    // Null when the ticket has no such text.
+    const cmnString* jobNameGet() const noexcept;
+    const cmnString* jobCommentGet() const noexcept;
+    const cmnString* documentNameGet() const noexcept;
+    const cmnString* documentCommentGet() const noexcept;
+    // The option that the ticket selects for a feature, known or not. False, and an empty name,
+    // when it has no such feature. The name is valid as long as the ticket is not changed.
+    bool featureOptionNameGet(const xmlName_t& feature, xmlName_t* option) const noexcept;
+
+    // All answer false when memory is short. A null setting removes the page's own.
+    bool documentCopiesSet(uint32_t copies) noexcept;
+    bool jobCopiesSet(uint32_t copies) noexcept;
+    bool pageCopiesSet(uint32_t copies) noexcept;
+    bool pageMediaSizeSet(const ptMediaSize* setting) noexcept;
+    bool pageMediaSizeSetValue(uint32_t width, uint32_t height) noexcept;  // in 1/1000 inch
+    bool pageMediaTypeSet(const ptMediaType* setting) noexcept;
+    bool pageMediaTypeSetValue(std::u16string_view type) noexcept;
+    bool pageInputBinSet(const ptInputBin* setting) noexcept;
+    bool pageInputBinSetValue(uint32_t bin) noexcept;
+    bool pageForceFrontSet(bool force) noexcept;
+    bool pageOrientationSet(uint32_t code) noexcept;  // a ptOrientation
+
+    // This ticket's settings below those of a ticket of a lower level, which win. The same pair
+    // gives the same ticket as long as someone holds it. Null on failure. Later changes to either
+    // ticket don't reach the merged one.
+    cmnRef<ptTicket> merge(const ptTicket& lower) noexcept;
+    // What holds when either may be missing, or both the same; null only when both are missing.
+    // `failed` becomes true when they can't be merged.
+    static cmnRef<ptTicket> merge(ptTicket* higher, ptTicket* lower, bool* failed) noexcept;
+    // The ticket for the device, without all that the system does itself. Made once: what callers
+    // change in it stays. Null on failure.
+    cmnRef<ptTicket> filter(const cfgBase& configuration) noexcept;
+
+    // Writes the ticket as an XML document.
+    bool serialize(cmnStream* stream) const noexcept;
+
+    opcPart* clone() const override { return new ptTicket(*this, true); }
+    bool load() override;  // a failure is remembered
+    cmnString makeName(uint32_t number) const override;
+    const char16_t* relationshipType() const override;
+    void relationshipsClear() override;
+    uint32_t release(uint32_t n = 1) override;
+    bool write(opcPackage& output) override;
+    uint64_t getSize() override { return 0; }
+
+    // For settings that move in: the ticket's parameter of the same name as another ticket's, which
+    // is copied when there is none.
+    ptParameterInit& parameterLike(const ptParameterInit& other);
+    ptParameterInit* findParameter(const xmlName_t& name) const noexcept;
+    ptParameterInit& addParameter(std::unique_ptr<ptParameterInit> parameter);
+    // A namespace that a setting's names are in.
+    void declare(const xmlNamespace* ns) { namespaces_.add(ns); }
+
+  private:
+    struct NameHash {
+        size_t operator()(const xmlName_t& name) const noexcept {
+            return std::hash<std::u16string_view>()(name.text) ^ name.nsId();
+        }
+    };
+
+    bool parseElements(cmnStream* stream);
+    void scopeFilter();
+    bool resolve();
+    void buildSettings();
+    void buildSetting(ptNode::Owner& entry);
+    void relateProfiles();
+    void put(std::unique_ptr<ptElement> setting);
+    void indexParameters();
+    void dropUnusedParameters();
+    const cmnString* text(ptNodeKind kind, const ptWord& name) const noexcept;
+
+    void complete(const ptTicket& higher);
+    void removeForDevice(const cfgBase& configuration);
+    template <class Setting>
+    Setting* edit() noexcept {
+        return static_cast<Setting*>(settings_[Setting::slot].get());
+    }
+    template <class Setting>
+    bool setCopies(uint32_t copies) noexcept;
+    template <class Change>
+    bool change(Change&& change) noexcept;
+
+    uint32_t sequence_;
+    uint32_t scope_ = ptScopeUnknown;
+    bool failed_ = false;
+    ptNamespaces namespaces_;  // all that names of the tree and of the settings are in
+    ptNode root_{ptKindRoot};
+    std::unordered_map<xmlName_t, ptParameterInit*, NameHash>
+        parameters_;  // the first of each name
+    std::array<std::unique_ptr<ptElement>, ptIdCount> settings_;
+    Settings exceptions_;
+    cmnRef<ptTicket> filtered_;
+    std::unordered_map<uint32_t, cmnRef<ptTicket>> merged_;  // by the other ticket's number
+};
+
+// A ticket that comes as a stream of its own.
+class ptTicketLocal : public ptTicket {
+  public:
+    ptTicketLocal(const char16_t* name, cmnStream* source, opcPackage* package);
+    cmnRef<cmnStream> openStream(uint32_t mode) override;
+
+  private:
+    cmnRef<cmnStream> source_;
+};
