@@ -511,7 +511,8 @@ bool checkIndexes(const pntPlane_t& plane, const pntPlaneFormat_t& format) {
 }
 
 bool isOneAlpha(const pntPlaneFormat_t& format) {
-    return format.flags & pntPlaneAlpha && format.channels <= 1;
+    return format.flags & pntPlaneAlpha && !(format.flags & pntPlanePalette) &&
+           format.channels <= 1;
 }
 
 }  // namespace
