@@ -22,8 +22,8 @@ struct Half {  // a half float: sign, 5 bits of exponent, 10 of mantissa
     bool zero() const { return !(bits & 0x7FFF); }
     uint32_t exponent() const { return bits >> 10 & 31; }
     uint32_t mantissa() const { return bits & 1023; }
-    // floor(magnitude * 2^kScale) for magnitudes below 16; greater ones count as 8 to 16. The lowest
-    // exponent counts like the others.
+    // floor(magnitude * 2^kScale) for magnitudes below 16; greater ones count as 8 to 16. The
+    // lowest exponent counts like the others.
     template <int kScale>
     int32_t scaled() const {
         return static_cast<int32_t>((1024 + mantissa()) << std::min(exponent(), 18u) >>
@@ -69,7 +69,8 @@ float halfToF32(Half half) {
 
 uint16_t halfToSc16(Half half) {
     const int32_t size = half.scaled<13>();
-    const int32_t value = int32_t{kSc16Zero} + (half.negative() ? -size : size);
+    const int32_t sign = -int32_t{half.negative()};  // all ones turn a size into its negative
+    const int32_t value = int32_t{kSc16Zero} + (size ^ sign) - sign;
     return static_cast<uint16_t>(std::clamp(value, 0, 65535));
 }
 

@@ -1,48 +1,77 @@
 #include "bitmap/kernels/samples_opacity.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "bitmap/kernels/arithmetic.h"
 #include "bitmap/kernels/packed_bits.h"
 
-// The arithmetic of one sample stands in a format; the kernels walk planes with it.
+// The arithmetic of one sample stands in a format; the kernels walk planes with it. Products are
+// formed for a stretch of samples at a time, each with a factor of its own, so that 8-bit samples
+// can be multiplied sixteen at once whatever the number of channels.
 
 namespace {
 
+// 2^24 / alpha, rounded up: sample * 255 * kReciprocals[alpha] >> 24 is the exact quotient for
+// every 8-bit sample. Alpha 0 gives 0.
+constexpr std::array<uint32_t, 256> kReciprocals = [] {
+    std::array<uint32_t, 256> table{};
+    for (uint32_t alpha = 1; alpha < 256; ++alpha)
+        table[alpha] = ((1 << 24) + alpha - 1) / alpha;
+    return table;
+}();
+
 struct Format8 {
     using Sample = uint8_t;
-    static constexpr Sample kZero = 0;
     static Sample multiply(uint32_t value, uint32_t factor) {
         return static_cast<Sample>(div255(value * factor));
     }
     static Sample divide(uint32_t value, uint32_t alpha) {
-        return static_cast<Sample>(value * 255 / alpha);
+        return static_cast<Sample>(uint64_t{value * 255} * kReciprocals[alpha] >> 24);
+    }
+    // The first samples, as many as make whole vectors; gives their number.
+    static int64_t multiplyMany(Sample* values, const Sample* factors, int64_t count) {
+        using Lanes = uint16_t __attribute__((vector_size(16)));
+        const auto product = [](Lanes value, Lanes factor) {  // at most 65407 before the last shift
+            const Lanes x = value * factor;
+            return (x + 128 + (x >> 8)) >> 8;
+        };
+        int64_t at = 0;
+        for (; at + 16 <= count; at += 16) {
+            Lanes value, factor;
+            std::memcpy(&value, values + at, 16);
+            std::memcpy(&factor, factors + at, 16);
+            value = product(value & 255, factor & 255) | product(value >> 8, factor >> 8) << 8;
+            std::memcpy(values + at, &value, 16);
+        }
+        return at;
     }
 };
 
 struct Format16 {
     using Sample = uint16_t;
-    static constexpr Sample kZero = 0;
     static Sample multiply(uint32_t value, uint32_t factor) {
         return static_cast<Sample>(div65535(value * factor));
     }
     static Sample divide(uint32_t value, uint32_t alpha) {
-        return static_cast<Sample>(value * 65535 / alpha);
+        return alpha ? static_cast<Sample>(value * 65535 / alpha) : 0;
     }
+    static int64_t multiplyMany(Sample*, const Sample*, int64_t) { return 0; }
 };
 
 struct FormatSc16 {
     using Sample = uint16_t;
-    static constexpr Sample kZero = kSc16Zero;
+    static constexpr int64_t kZero = kSc16Zero;
     // The rounded product with shifts that keep the sign.
     static Sample multiply(int64_t value, int64_t factor) {
         const int64_t product = (value - kZero) * factor;
         return static_cast<Sample>(kZero + ((product + 32768 + (product >> 16)) >> 16));
     }
     static Sample divide(int64_t value, int64_t alpha) {
-        return static_cast<Sample>(kZero + (value - kZero) * 65535 / alpha);
+        return static_cast<Sample>(kZero + (alpha ? (value - kZero) * 65535 / alpha : 0));
     }
+    static int64_t multiplyMany(Sample*, const Sample*, int64_t) { return 0; }
 };
 
 template <class Sample>
@@ -55,18 +84,29 @@ const Sample* rowOf(const void* plane, int64_t stride, uint32_t y) {
     return reinterpret_cast<const Sample*>(static_cast<const uint8_t*>(plane) + y * stride);
 }
 
+template <class Format, class Sample>
+void multiplyRun(Sample* values, const Sample* factors, int64_t count) {
+    for (int64_t i = Format::multiplyMany(values, factors, count); i < count; ++i) {
+        values[i] = Format::multiply(values[i], factors[i]);
+    }
+}
+
+constexpr int64_t kStretch = 1024;  // samples
+
 template <class Format>
 void scale(uint32_t width, uint32_t height, void* colour, int64_t colourStride, float opacity,
            uint32_t channels) {
     using Sample = typename Format::Sample;
     if (!(opacity < 1.0f) && !(opacity > 1.0f))
         return;
-    const auto factor =
-        static_cast<uint32_t>(static_cast<int64_t>(opacity * static_cast<Sample>(~0)));
+    Sample factors[kStretch];
+    std::fill_n(factors, kStretch,
+                static_cast<Sample>(static_cast<int64_t>(opacity * static_cast<Sample>(~0))));
+    const int64_t length = int64_t{width} * channels;
     for (uint32_t y = 0; y < height; ++y) {
         Sample* row = rowOf<Sample>(colour, colourStride, y);
-        for (uint64_t i = 0; i < uint64_t{width} * channels; ++i) {
-            row[i] = Format::multiply(row[i], factor);
+        for (int64_t at = 0; at < length; at += kStretch) {
+            multiplyRun<Format>(row + at, factors, std::min(kStretch, length - at));
         }
     }
 }
@@ -77,13 +117,21 @@ inline __attribute__((always_inline)) void multiplyRows(uint32_t width, uint32_t
                                                         const void* alpha, int64_t alphaStride,
                                                         uint32_t channels) {
     using Sample = typename Format::Sample;
+    Sample factors[kStretch];
+    const uint32_t most = static_cast<uint32_t>(kStretch) / std::max(channels, 1u);  // pixels
     for (uint32_t y = 0; y < height; ++y) {
-        Sample* pixel = rowOf<Sample>(colour, colourStride, y);
+        Sample* samples = rowOf<Sample>(colour, colourStride, y);
         const Sample* alphas = rowOf<Sample>(alpha, alphaStride, y);
-        for (uint32_t x = 0; x < width; ++x, pixel += channels) {
-            const Sample factor = alphas[x];
-            for (uint32_t i = 0; i < channels; ++i)
-                pixel[i] = Format::multiply(pixel[i], factor);
+        for (uint32_t left = width; left;) {
+            const uint32_t pixels = std::min(left, most);
+            Sample* factor = factors;
+            for (uint32_t x = 0; x < pixels; ++x, ++alphas) {
+                for (uint32_t i = 0; i < channels; ++i)
+                    *factor++ = *alphas;
+            }
+            multiplyRun<Format>(samples, factors, int64_t{pixels} * channels);
+            samples += int64_t{pixels} * channels;
+            left -= pixels;
         }
     }
 }
@@ -102,9 +150,8 @@ void multiplyFixed(uint32_t width, uint32_t height, void* colour, int64_t colour
 
 template <class Format, int kChannels>
 void dividePixel(typename Format::Sample* pixel, uint32_t alpha) {
-    for (int i = 0; i < kChannels; ++i) {
-        pixel[i] = alpha ? Format::divide(pixel[i], alpha) : Format::kZero;
-    }
+    for (int i = 0; i < kChannels; ++i)
+        pixel[i] = Format::divide(pixel[i], alpha);
 }
 
 template <class Format, int kChannels>

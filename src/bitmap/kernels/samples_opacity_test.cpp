@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <vector>
 
+#include "bitmap/kernels/arithmetic.h"
+
 using U8 = std::vector<uint8_t>;
 using U16 = std::vector<uint16_t>;
 
@@ -22,6 +24,19 @@ TEST_CASE("an opacity scales every sample of every row and nothing between them"
     samples = {65535, 2, 0, 1};
     pntOpacityScale16(1, 1, samples.data(), 0, 0.5f, 3);
     CHECK(samples == U16{32767, 1, 0, 1});
+}
+
+TEST_CASE("every product of two 8-bit samples is the rounded one") {
+    U8 values, alphas;
+    for (uint32_t i = 0; i < 65536; ++i) {
+        values.push_back(static_cast<uint8_t>(i));
+        alphas.push_back(static_cast<uint8_t>(i >> 8));
+    }
+    pntAlphaMultiply8(65536, 1, values.data(), 0, alphas.data(), 0, 1);
+    int wrong = 0;
+    for (uint32_t i = 0; i < 65536; ++i)
+        wrong += values[i] != div255((i & 255) * (i >> 8));
+    CHECK(wrong == 0);
 }
 
 TEST_CASE("colour times alpha, and back") {
