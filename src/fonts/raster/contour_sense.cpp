@@ -1,7 +1,7 @@
 #include "fonts/raster/contour_sense.h"
 
+#include <algorithm>
 #include <cstddef>
-#include <cstring>
 
 #include "fonts/core/context.h"
 #include "fonts/core/errors.h"
@@ -54,7 +54,7 @@ std::uint16_t fzenContourSenseStore(FzenContext& context, FzenFont& font, std::u
     if (!sense)
         return fzenErrorNoListMemory;
     sense->count = count;
-    std::memcpy(sense->turned, turned, count);
+    std::copy_n(turned, count, sense->turned);
     fzenBlockFree(context, page->glyphs[glyph & 255]);
     page->glyphs[glyph & 255] = sense;
     return fzenOk;
