@@ -81,10 +81,14 @@ FzenTtTables fzenTtTablesRead(const FzenFont& font) {
         const std::uint8_t* record = file.data + directory + 12 + 16 * std::size_t{i};
         const std::uint32_t offset = fzenBig32(record + 8);
         const std::uint32_t length = fzenBig32(record + 12);
-        for (int index = 0; index < fzenTtTableCount; ++index)
-            if (fzenBig32(record) == tags[index])
-                tables.entries[index] = {file.has(offset, length) ? file.data + offset : nullptr,
-                                         length};
+        for (int index = 0; index < fzenTtTableCount; ++index) {
+            if (fzenBig32(record) != tags[index])
+                continue;
+            const bool inside = file.has(offset, length);
+            tables.entries[index] =
+                inside ? FzenTtBytes{file.data + offset, length} : FzenTtBytes{};
+            tables.isOutside[index] = !inside;
+        }
     }
     return tables;
 }

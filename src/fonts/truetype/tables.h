@@ -57,17 +57,17 @@ enum FzenTtTableIndex {
     fzenTtTableCount
 };
 
-// Where the tables of one face lie. An absent table has no data; one that lies outside the file
-// has none either, but a size.
+// Where the tables of one face lie.
 struct FzenTtTables {
     FzenTtBytes entries[fzenTtTableCount];
+    bool isOutside[fzenTtTableCount];  // listed, but not within the file
 
     // An optional table: without data when absent or outside the file.
     const FzenTtBytes& operator[](FzenTtTableIndex index) const { return entries[index]; }
     // A required one: fails when there is none.
     const FzenTtBytes& need(FzenTtTableIndex index) const {
         if (!entries[index])
-            throw FzenTtFailure{entries[index].size ? fzenTtErrorOutside : fzenTtErrorMissing};
+            throw FzenTtFailure{isOutside[index] ? fzenTtErrorOutside : fzenTtErrorMissing};
         return entries[index];
     }
 };
