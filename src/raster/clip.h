@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "bitmap/band.h"
+#include "foundation/rect.h"
+
+class xamlGeometry;
+struct ScanContext;
+
+// The area that drawing may touch: a rectangle in device pixels, and within it a coverage mask,
+// null when the rectangle alone tells. Each push narrows it, each pop undoes one push.
+class pntClipStack {
+  public:
+    // The format outlives the stack.
+    explicit pntClipStack(const pntFormat_t& maskFormat) : maskFormat_(&maskFormat) {}
+
+    bool empty() const noexcept { return entries_.empty(); }
+    // Of the clip in force; the stack must not be empty.
+    const cmnRectInt& rect() const noexcept { return entries_.back().rect; }
+    // Holds every enclosing clip, too.
+    const pntBitmap* mask() const noexcept { return entries_.back().mask; }
+
+    void push(const cmnRectInt& rect);
+    // Narrows to a geometry of polylines in device pixels whose bounds are known. The answer is
+    // `rect` cut to the new clip. Masks begin on a multiple of 32 pixels from bandX. Throws without
+    // memory; then nothing is pushed.
+    cmnRectInt pushGeometry(const xamlGeometry& geometry, ScanContext& context, int32_t bandX,
+                            const cmnRectInt& rect);
+    // Narrows to the covered pixels of a mask.
+    void pushBitmap(const pntBitmap& mask);
+    void pop() noexcept;
+
+  private:
+    struct Entry {
+        cmnRectInt rect;
+        const pntBitmap* mask = nullptr;
+        std::unique_ptr<pntBitmapFeral> own;
+        uint32_t absorbed = 0;  // later pushes that narrowed nothing and share this entry
+    };
+    Entry inherit(const cmnRectInt& rect) const;
+    void pushRect(const cmnRectInt& rect);
+    void pushMask(const pntBitmap& source, const cmnRectInt& sourceRect, const cmnRectInt& maskRect,
+                  Entry entry);
+
+    const pntFormat_t* maskFormat_;
+    std::vector<Entry> entries_;
+};
+
+// Pops at the end of a block what was pushed at its begin.
+class pntClipScope {
+  public:
+    explicit pntClipScope(pntClipStack& stack) : stack_(&stack) {}
+    pntClipScope(pntClipScope&& other) noexcept : stack_(std::exchange(other.stack_, nullptr)) {}
+    pntClipScope& operator=(pntClipScope&&) = delete;
+    ~pntClipScope() {
+        if (stack_)
+            stack_->pop();
+    }
+
+  private:
+    pntClipStack* stack_;
+};
