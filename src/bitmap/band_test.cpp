@@ -154,6 +154,7 @@ TEST_CASE("Masks of runs") {
     pntBitmapFeral bits(kMaskFormat, area);
     bits.alloc();
     CHECK_FALSE(bits.isDirty());
+    bits.clear();
     bits.copyRect(mask, area, area, pntRopCopy);
     CHECK(std::memcmp(bits.planes[0].data, "\x1F\xC0\0\0\0\0\0\0", 8) == 0);
     CHECK(bits.planes[0].data[16] == 0x07);

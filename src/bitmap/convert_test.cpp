@@ -92,6 +92,10 @@ TEST_CASE("Floating and fixed-point samples") {
     CHECK(converted<int16_t, uint16_t>(fixed, {0, 8192, 4096}, kWords3, 3) ==
           Words{0, 65535, 32768});
     const pntPlaneFormat_t half = testPlane(48, 3, pntPlaneScrgb | pntPlaneHalf);
+    // Gray beside alpha spreads over three channels.
+    CHECK(converted<float, uint16_t>(testPlane(64, 2, pntPlaneAlpha | pntPlaneFloat), {1.0f, 0.5f},
+                                     testPlane(48, 3, kTestBiased),
+                                     3) == Words{12288, 12288, 12288});
     CHECK(converted<uint16_t, float>(half, {0x3C00, 0x3800, 0}, kFloats3, 3) ==
           Floats{1.0f, 0.5f, 0.0f});
 }

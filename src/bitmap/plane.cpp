@@ -93,12 +93,18 @@ const uint8_t* pntPlane_t::fillValue(const pntPlaneFormat_t& format) const {
 void pntPlane_t::erase(const pntPlaneFormat_t& format) {
     if (isUniform() || !data)
         setWhite();
-    if (data && writes != 0 && !(flags & pntPlaneRuns)) {
-        pntPlane_t white;
-        white.setWhite();
-        paint(format, {0, 0, width, height}, white.fillValue(format));
-        writes = 0;
+    if (!data || writes == 0 || flags & pntPlaneRuns)
+        return;
+    pntPlane_t white;
+    white.setWhite();
+    const uint8_t* value = white.fillValue(format);
+    if (!(flags & pntPlaneForeign)) {
+        // With the ends of the rows, which go to the device, too.
+        std::memset(data, value[0], memorySize());
     }
+    if (flags & pntPlaneForeign || !std::equal(value, value + kValueBytes - 1, value + 1))
+        paint(format, {0, 0, width, height}, value);
+    writes = 0;
 }
 
 void pntPlane_t::eraseColour(const pntPlaneFormat_t& format) {
