@@ -5,11 +5,14 @@
 // row of macroblocks (16 rows of pixels) a call.
 //
 // jxrlib writes pixels as the codestream demands. So the codestream must agree with the pixel
-// format, and the rows go into a slab of our own with room to spare.
+// format, and the rows go into a slab of our own with room to spare. Damaged codestreams crash it
+// all the same: but for the header it works in a process of its own.
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "package/archive_parts.h"
+#include "xps/parts/child_process.h"
 #include "xps/parts/image_core.h"
 
 #include <jxrlib/windowsmediaphoto.h>
@@ -131,8 +134,9 @@ class ContainerReader {
             readEntry(&entries[at], container);
         if (!container.format.bitsPerPixel)
             fail("it has no known pixel format");
+        // Known encoders state the alpha's size wrongly.
         if (!container.imageOffset || !fits(container.imageOffset, container.imageSize) ||
-            !fits(container.alphaOffset, container.alphaSize))
+            !fits(container.alphaOffset, 0))
             fail("data ends before the image does");
         return container;
     }
@@ -213,13 +217,14 @@ class ContainerReader {
 
 // --- codestreams ---
 
-// The part's data as jxrlib reads it.
+// A codestream in memory as jxrlib reads it.
 class Source {
   public:
-    Source(cmnRef<cmnStream> stream, uint64_t size, uint64_t offset)
-        : stream_(std::move(stream)), size_(size), position_(offset) {
+    Source(const xpsBytes& data, uint64_t offset) : data_(data), position_(offset) {
         wmp_.state.pvObj = this;
-        wmp_.EOS = [](WMPStream* wmp) -> Bool { return self(wmp).position_ >= self(wmp).size_; };
+        wmp_.EOS = [](WMPStream* wmp) -> Bool {
+            return self(wmp).position_ >= self(wmp).data_.size();
+        };
         wmp_.Read = [](WMPStream* wmp, void* to, size_t n) { return self(wmp).read(to, n); };
         wmp_.Write = [](WMPStream*, const void*, size_t) -> ERR { return WMP_errFileIO; };
         wmp_.SetPos = [](WMPStream* wmp, size_t position) -> ERR {
@@ -235,42 +240,35 @@ class Source {
     Source& operator=(const Source&) = delete;
 
     WMPStream* wmp() noexcept { return &wmp_; }
-    bool failed() const noexcept { return failed_; }
+    // Whether more was read than jxrlib reads ahead.
+    bool passedEnd() const noexcept { return passedEnd_; }
 
   private:
     static Source& self(WMPStream* wmp) { return *static_cast<Source*>(wmp->state.pvObj); }
 
     // jxrlib does not look at the result: what is missing must not be what the buffer held before.
     ERR read(void* to, size_t n) noexcept {
-        std::memset(to, 0, n);
-        const uint64_t there = position_ < size_ ? std::min<uint64_t>(n, size_ - position_) : 0;
-        if (there && (!place() || xpsCodecRead(*stream_, to, there) != static_cast<int64_t>(there)))
-            failed_ = true;
-        if (position_ > size_ + readAhead)
-            failed_ = true;
+        const uint64_t size = data_.size();
+        const uint64_t there = position_ < size ? std::min<uint64_t>(n, size - position_) : 0;
+        std::memcpy(to, data_.data() + (there ? position_ : 0), there);
+        std::memset(static_cast<uint8_t*>(to) + there, 0, n - there);
+        passedEnd_ = passedEnd_ || position_ > size + readAhead;
         position_ += n;
-        return there == n && !failed_ ? WMP_errSuccess : WMP_errFileIO;
-    }
-    bool place() noexcept try {
-        const auto wanted = static_cast<int64_t>(position_);
-        return stream_->tell() == wanted || stream_->seek(wanted, cmnFromBegin) == wanted;
-    } catch (const std::exception&) {
-        return false;
+        return there == n ? WMP_errSuccess : WMP_errFileIO;
     }
 
     WMPStream wmp_{};
-    cmnRef<cmnStream> stream_;
-    uint64_t size_;
+    const xpsBytes& data_;
     uint64_t position_;
-    bool failed_ = false;
+    bool passedEnd_ = false;
 };
 
 // One image plane: the pixels, or the alpha that is kept apart.
 class Plane {
   public:
-    Plane(xpsImage& image, const char* location, uint64_t size, uint64_t offset,
-          const Container& container, bool alpha)
-        : source_(xpsImageStream(image, opcOpenRead | opcOpenRandom, location), size, offset) {
+    // `size` is that of the whole file, of which `data` may be a part.
+    Plane(const xpsBytes& data, uint64_t size, const Container& container, bool alpha)
+        : source_(data, alpha ? container.alphaOffset : container.imageOffset) {
         const xpsPixelFormat& format = container.format;
         info.cfColorFormat = alpha ? Y_ONLY : colorsOf(format);
         info.bRGB = !format.has(xpsPixelBgr);
@@ -281,67 +279,114 @@ class Plane {
         parameters.pWStream = source_.wmp();
         parameters.uAlphaMode = format.has(xpsPixelAlpha) && !container.planarAlpha() ? 2 : 0;
         CWMImageInfo header{};
-        valid = ImageStrDecGetInfo(&header, &parameters) == ICERR_OK && !source_.failed() &&
+        valid = ImageStrDecGetInfo(&header, &parameters) == ICERR_OK &&
                 header.bdBitDepth == depthOf(format) && agrees(format, alpha) && header.cWidth &&
                 header.cHeight && header.cWidth <= widest && header.cHeight <= INT32_MAX &&
                 // Every macroblock takes at least a bit.
                 header.cWidth / blockSize * (header.cHeight / blockSize) <= size * 8;
-        info.cWidth = header.cWidth;
-        info.cHeight = header.cHeight;
-    }
-    ~Plane() {
-        if (codec_)
-            ImageStrDecTerm(codec_);
+        width = header.cWidth;
+        height = header.cHeight;
     }
     Plane(const Plane&) = delete;
     Plane& operator=(const Plane&) = delete;
 
-    // Decodes the next row of macroblocks; the lines that it gives go to `to`. The first call gives
-    // none.
-    bool decode(uint8_t* to, uint64_t stride, uint32_t room, size_t& lines) {
+    // Decodes the next row of macroblocks. The number of lines that it gave, none at the first
+    // call; below 0 on failure. jxrlib puts a line to its place in the whole image at `to`.
+    int32_t decode(uint8_t* to, uint64_t stride, uint32_t room) {
         if (!codec_ && ImageStrDecInit(&info, &parameters, &codec_) != ICERR_OK)
-            return false;
+            return -1;
         CWMImageBufferInfo buffer{};
         buffer.pv = to;
         buffer.cLine = room;
         buffer.cbStride = stride;
         buffer.uiFirstMBRow = buffer.uiLastMBRow = row_++;
-        lines = 0;
-        return ImageStrDecDecode(codec_, &buffer, &lines) == ICERR_OK && !source_.failed();
+        size_t lines = 0;
+        if (ImageStrDecDecode(codec_, &buffer, &lines) != ICERR_OK || source_.passedEnd())
+            return -1;
+        return static_cast<int32_t>(lines);
     }
 
+    bool valid;
+    size_t width, height;  // as stored, before any turn
     CWMImageInfo info{};
     CWMIStrCodecParam parameters{};
-    bool valid;
 
   private:
     // Whether the codestream's channels are those of the pixel format.
     bool agrees(const xpsPixelFormat& format, bool alpha) const {
+        const COLORFORMAT colors = parameters.cfColorFormat;
         if (alpha)
-            return parameters.cfColorFormat == Y_ONLY;
+            return colors == Y_ONLY;
         switch (colorsOf(format)) {
             case Y_ONLY:
-                return parameters.cfColorFormat == Y_ONLY;
+                return colors == Y_ONLY;
             case CMYK:
-                return parameters.cfColorFormat == CMYK;
+                return colors == CMYK;
             case NCOMPONENT:
-                return parameters.cfColorFormat == NCOMPONENT &&
+                return colors == NCOMPONENT &&
                        parameters.cChannel == format.channels - (format.has(xpsPixelAlpha) ? 1 : 0);
             default:
-                return parameters.cfColorFormat >= YUV_420 && parameters.cfColorFormat <= YUV_444;
+                return colors >= YUV_420 && colors <= YUV_444;
         }
     }
 
     Source source_;
-    CTXSTRCODEC codec_ = nullptr;
+    CTXSTRCODEC codec_ = nullptr;  // freed by the end of the process in which it works
     uint32_t row_ = 0;
+};
+
+// --- rows ---
+
+// What works in the child process.
+struct Decoder {
+    Decoder(const xpsBytes& data, const Container& container)
+        : pixels(data, data.size(), container, false),
+          // An image that is to be turned or mirrored is decoded whole.
+          whole(container.orientation != O_NONE) {
+        if (container.planarAlpha())
+            alpha.emplace(data, data.size(), container, true);
+    }
+
+    static int32_t step(void* self) { return static_cast<Decoder*>(self)->decode(); }
+
+    // Fills the slab from its beginning; the number of rows.
+    int32_t decode() {
+        if (whole)
+            return decodeWhole(pixels) && (!alpha || decodeWhole(*alpha)) ? int32_t(height) : -1;
+        int32_t lines = 0;
+        for (uint32_t calls = 0; !lines && calls < 8; ++calls) {
+            auto* const top =
+                reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(slab) - done * stride);
+            lines = pixels.decode(top, stride, blockSize);
+            if (lines >= 0 && alpha && alpha->decode(top, stride, blockSize) != lines)
+                return -1;
+        }
+        done += static_cast<uint32_t>(std::max(lines, 0));
+        return lines;
+    }
+    bool decodeWhole(Plane& plane) const {
+        uint32_t calls = 0;
+        for (uint64_t got = 0; got < plane.height;) {
+            const int32_t lines = plane.decode(slab, stride, UINT32_MAX);
+            if (lines < 0 || calls++ > plane.height / blockSize + 8)
+                return false;
+            got += static_cast<uint32_t>(lines);
+        }
+        return true;
+    }
+
+    Plane pixels;
+    std::optional<Plane> alpha;
+    bool whole;
+    uint8_t* slab = nullptr;
+    uint64_t stride = 0;
+    uint32_t height = 0;
+    uint64_t done = 0;
 };
 
 bool isTurned(const Container& container) {
     return container.orientation >= O_RCW;
 }
-
-// --- rows ---
 
 class Reader : public xpsImageReader {
   public:
@@ -349,36 +394,37 @@ class Reader : public xpsImageReader {
         : xpsImageReader(info.height), image_(image), rowBytes_(info.format.rowBytes(info.width)) {
         ContainerReader file(image, location);
         const Container container = file.read();
-        planes_.push_back(std::make_unique<Plane>(image, location, file.size(),
-                                                  container.imageOffset, container, false));
-        if (container.planarAlpha())
-            planes_.push_back(std::make_unique<Plane>(image, location, file.size(),
-                                                      container.alphaOffset, container, true));
+        xpsBytes data(file.size());
+        file.bytesAt(0, data.data(), data.size());
+        Decoder decoder(data, container);
         const bool turned = isTurned(container);
-        for (const auto& plane : planes_)
-            if (!plane->valid ||
-                (turned ? plane->info.cHeight : plane->info.cWidth) != info.width ||
-                (turned ? plane->info.cWidth : plane->info.cHeight) != info.height)
+        for (const Plane* plane : {&decoder.pixels, decoder.alpha ? &*decoder.alpha : nullptr})
+            if (plane && (!plane->valid || (turned ? plane->height : plane->width) != info.width ||
+                          (turned ? plane->width : plane->height) != info.height))
                 fail();
-        // An image that is to be turned or mirrored is decoded whole.
-        whole_ = container.orientation != O_NONE;
-        stride_ = (rowBytes_ + 127) / 128 * 128;
-        const uint64_t size = stride_ * ((whole_ ? uint64_t{height} : blockSize) + 1) + 128;
+        decoder.height = height;
+        decoder.stride = stride_ = (rowBytes_ + 127) / 128 * 128;
+        const uint64_t size = stride_ * ((decoder.whole ? uint64_t{height} : blockSize) + 1);
         if (size > slabLimit)
             xpsImageFail(image, 5, location, "%ls: Image is too large to be turned");
-        slab_.resize(size);
-        if (whole_)
-            decodeWhole();
+        slab_.emplace(size);
+        decoder.slab = slab_->data();
+        process_.emplace(Decoder::step, &decoder);
     }
 
-    uint64_t memory() const override { return slab_.size() + rowBytes_ * 8 * blockSize; }
+    uint64_t memory() const override { return slab_->size() + (16 << 20); }
 
   protected:
     void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
         for (uint32_t y = next(); count; ++y, --count, rows += stride) {
-            while (y >= slabEnd_)
-                decodeBlocks();
-            std::memcpy(rows, slab_.data() + (y - slabBegin_) * stride_, rowBytes_);
+            if (y >= slabEnd_) {
+                const int32_t lines = process_->run();
+                if (lines <= 0 || static_cast<uint64_t>(lines) * stride_ > slab_->size())
+                    fail();
+                slabBegin_ = slabEnd_;
+                slabEnd_ += static_cast<uint32_t>(lines);
+            }
+            std::memcpy(rows, slab_->data() + (y - slabBegin_) * stride_, rowBytes_);
         }
     }
 
@@ -386,37 +432,13 @@ class Reader : public xpsImageReader {
     static constexpr char location[] = "xpsImageWmp::decode";
     [[noreturn]] void fail() { xpsImageFail(image_, 9, location, "%ls: Failed to decode image"); }
 
-    void decodeBlocks() {
-        // jxrlib adds the offset of the image's row.
-        auto* const top = reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(slab_.data()) -
-                                                     slabEnd_ * stride_);
-        if (calls_++ > height / blockSize + 8)
-            fail();
-        size_t lines = 0;
-        for (const auto& plane : planes_)
-            if (!plane->decode(top, stride_, blockSize, lines))
-                fail();
-        slabBegin_ = slabEnd_;
-        slabEnd_ += static_cast<uint32_t>(lines);
-    }
-    void decodeWhole() {
-        for (const auto& plane : planes_)
-            for (size_t done = 0, calls = 0, lines; done < plane->info.cHeight; done += lines)
-                if (calls++ > plane->info.cHeight / blockSize + 8 ||
-                    !plane->decode(slab_.data(), stride_, height, lines))
-                    fail();
-        slabEnd_ = height;
-    }
-
     xpsImage& image_;
     uint64_t rowBytes_;
     uint64_t stride_;
-    bool whole_;
-    std::vector<std::unique_ptr<Plane>> planes_;
-    xpsBytes slab_;
-    uint32_t slabBegin_ = 0;  // the rows that it holds
+    std::optional<xpsSharedMemory> slab_;
+    std::optional<xpsChildProcess> process_;
+    uint32_t slabBegin_ = 0;  // the rows that the slab holds
     uint32_t slabEnd_ = 0;
-    uint32_t calls_ = 0;
 };
 
 class JpegXr : public xpsImageCore {
@@ -425,14 +447,19 @@ class JpegXr : public xpsImageCore {
         static constexpr char location[] = "xpsImageWmp::queryInfo";
         ContainerReader file(image, location);
         const Container container = file.read();
-        const Plane plane(image, location, file.size(), container.imageOffset, container, false);
+        // Only the codestream's header is needed, of at most some thousand tiles.
+        xpsBytes data(std::min<uint64_t>(file.size() - container.imageOffset, 1 << 16));
+        file.bytesAt(container.imageOffset, data.data(), data.size());
+        Container start = container;
+        start.imageOffset = 0;
+        const Plane plane(data, file.size(), start, false);
         if (!plane.valid)
             file.fail("the codestream is damaged or of another pixel format");
         info.format = container.format;
         if (plane.parameters.bBlackWhite)
             info.format.flags |= xpsPixelMinIsWhite;
-        info.width = static_cast<uint32_t>(plane.info.cWidth);
-        info.height = static_cast<uint32_t>(plane.info.cHeight);
+        info.width = static_cast<uint32_t>(plane.width);
+        info.height = static_cast<uint32_t>(plane.height);
         info.xRes = xpsImageResolution(container.xRes);
         info.yRes = xpsImageResolution(container.yRes);
         if (isTurned(container)) {

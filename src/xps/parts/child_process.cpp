@@ -1,0 +1,85 @@
+#include "xps/parts/child_process.h"
+
+#include <poll.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <new>
+
+#include "foundation/failure.h"
+
+namespace {
+
+constexpr int longestStep = 60 * 1000;  // milliseconds
+
+// The child's life: a byte comes in for each step, its answer goes out. It ends when the parent
+// does. Whatever this process had open and whoever handled its signals is none of its business.
+[[noreturn]] void serve(int socket, xpsChildProcess::Step step, void* context) {
+    dup2(socket, 0);
+    close_range(1, ~0U, 0);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTERM})
+        std::signal(signal, SIG_DFL);
+    const rlimit none{};
+    setrlimit(RLIMIT_CORE, &none);
+    uint8_t request;
+    while (recv(0, &request, 1, 0) == 1) {
+        const int32_t answer = step(context);
+        if (send(0, &answer, sizeof answer, MSG_NOSIGNAL) != sizeof answer)
+            break;
+    }
+    _exit(0);
+}
+
+}  // namespace
+
+xpsSharedMemory::xpsSharedMemory(size_t size) : size_(size) {
+    void* block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (block == MAP_FAILED)
+        throw std::bad_alloc();
+    data_ = static_cast<uint8_t*>(block);
+}
+
+xpsSharedMemory::~xpsSharedMemory() {
+    munmap(data_, size_);
+}
+
+xpsChildProcess::xpsChildProcess(Step step, void* context) {
+    int sockets[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets))
+        throw cmnException("xpsChildProcess::xpsChildProcess", "No sockets; err: %d", errno);
+    process_ = fork();
+    if (process_ == 0)
+        serve(sockets[1], step, context);
+    close(sockets[1]);
+    socket_ = sockets[0];
+    if (process_ < 0) {
+        close(socket_);
+        throw cmnException("xpsChildProcess::xpsChildProcess", "No process; err: %d", errno);
+    }
+}
+
+xpsChildProcess::~xpsChildProcess() {
+    close(socket_);
+    kill(process_, SIGKILL);
+    while (waitpid(process_, nullptr, 0) < 0 && errno == EINTR) {
+    }
+}
+
+int32_t xpsChildProcess::run() {
+    const uint8_t request = 1;
+    if (send(socket_, &request, 1, MSG_NOSIGNAL) != 1)
+        return -1;
+    pollfd answered{socket_, POLLIN, 0};
+    int ready;
+    while ((ready = poll(&answered, 1, longestStep)) < 0 && errno == EINTR) {
+    }
+    int32_t answer;
+    return ready == 1 && recv(socket_, &answer, sizeof answer, MSG_WAITALL) == sizeof answer
+               ? answer
+               : -1;
+}
