@@ -10,7 +10,6 @@
 #include "bitmap/kernels/composite_weights.h"
 #include "bitmap/matching_alpha.h"
 #include "device/imo.h"
-#include "foundation/failure.h"
 
 // Drawing a texture through a coverage mask: replacing the covered pixels, or compositing over them
 // (source-over, premultiplied).
@@ -267,11 +266,7 @@ struct Fill {
 
     void plane(uint32_t index, bool premultiplied, bool keepsAlpha) const {
         const pntPlaneFormat_t& format = target.format->planes[index];
-        const uint32_t bits = format.storedBits();
-        if (bits % 8 != 0) {
-            cmnErrorLog::Add(7, 4, cmnRecord, "pntBitmap::fillTexture",
-                             "Unsupported bit depth: %i.", bits);
-        } else if (pntSampleBits(format) == 16) {
+        if (pntSampleBits(format) == 16) {
             composite<uint16_t>(index, premultiplied, keepsAlpha);
         } else {
             composite<uint8_t>(index, premultiplied, keepsAlpha);
@@ -299,7 +294,9 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
             continue;
         const cmnRectInt area = toPlane(i, r);
         pntCover_t cover{&mask.planes[0], at.x, at.y};
-        if (area.x1 - area.x0 != r.x1 - r.x0 || area.y1 - area.y0 != r.y1 - r.y0) {
+        const pntPlaneFormat_t& planeFormat = format->planes[i];
+        if ((planeFormat.xRes && planeFormat.xRes != format->xRes) ||
+            (planeFormat.yRes && planeFormat.yRes != format->yRes)) {
             const cmnRectInt size{0, 0, area.x1 - area.x0, area.y1 - area.y0};
             if (cmnRectIsEmpty(size))
                 continue;
@@ -310,14 +307,46 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
             cover = {&scaled.planes[0], 0, 0};
         }
         if (source.isUniform())
-            planes[i].fill(format->planes[i], source, area, {texture.x, texture.y}, cover);
+            planes[i].fill(planeFormat, source, area, {texture.x, texture.y}, cover);
         else
-            planes[i].copy(format->planes[i], source, area, cover);
+            planes[i].copy(planeFormat, source, area, cover);
         planes[i].flags |= source.flags & pntPlanePremultiplied;
     }
 }
 
 // ---------------------------------------------------------------------------------- compositing
+
+// Planes of a few bits hold no mixtures. There, of every eight by eight pixels of the page, as many
+// are replaced as the opacity tells: the mask without the others.
+static void thinOut(pntBitmap& mask, float opacity, const pntBitmap* opacityMask) {
+    std::optional<pntMatchingAlpha> weights;
+    if (opacityMask)
+        weights.emplace(opacityMask->planes[0], opacityMask->format->planes[0], 8);
+    const bool uniform = !weights || weights->plane().isUniform();
+    if (weights && uniform)
+        opacity *= static_cast<float>(weights->value()) / 255;
+    const cmnRectInt area = mask.rect();
+    const auto chosen = [](uint32_t x, uint32_t y) {  // 0 to 63, neighbours far apart
+        uint32_t order = 0;
+        for (int bit = 0; bit < 3; ++bit)
+            order = order << 2 | ((x ^ y) >> bit & 1) << 1 | (y >> bit & 1);
+        return order;
+    };
+    mask.beginWrite();
+    for (int32_t y = area.y0; y < area.y1; ++y) {
+        uint8_t* bits = mask.planes[0].data + (y - area.y0) * mask.planes[0].stride;
+        const uint8_t* row =
+            uniform ? nullptr
+                    : weights->plane().data + (y - opacityMask->y) * weights->plane().stride;
+        for (int32_t x = area.x0; x < area.x1; ++x) {
+            const float weight = row ? opacity * row[x - opacityMask->x] / 255 : opacity;
+            const auto order = chosen(static_cast<uint32_t>(x), static_cast<uint32_t>(y));
+            const int32_t at = x - area.x0;
+            if (weight * 64 < static_cast<float>(order) + 0.5f)
+                bits[at >> 3] = static_cast<uint8_t>(bits[at >> 3] & ~(128 >> (at & 7)));
+        }
+    }
+}
 
 void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture,
                             const cmnRectInt& r, float opacity, const pntBitmap* opacityMask) {
@@ -349,10 +378,23 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
     }
     if (cmnRectIsEmpty(area))
         return;
+    if (format->planes[0].isPacked()) {
+        pntBitmapFeral thinned(*givenMask.format, area);
+        thinned.alloc();
+        thinned.copyRect(bits.get(), area, area, pntRopCopy);
+        thinOut(thinned, opacity, opacityMask);
+        stencilAny(thinned, texture, r);
+        return;
+    }
     std::optional<pntMatchingAlpha> weights;
     if (opacityMask) {
         weights.emplace(opacityMask->planes[0], opacityMask->format->planes[0],
                         pntSampleBits(format->planes[0]));
+        if (weights->plane().isUniform()) {
+            opacity *= static_cast<float>(weights->value()) /
+                       (pntSampleBits(format->planes[0]) == 16 ? 65535.0f : 255.0f);
+            weights.reset();
+        }
     }
     const Fill fill{*this,
                     bits.get(),

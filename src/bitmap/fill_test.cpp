@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -294,6 +295,33 @@ TEST_CASE("Uniform masks and textures") {
     CHECK(sampleAt(band, 1, 15, 7, 0) == 1);
     CHECK(sampleAt(band, 1, 7, 0, 0) == 0);
     CHECK(sampleAt(band, 1, 16, 0, 0) == 0);
+    const uint8_t half[24] = {128};
+    opacityMask.planes[0].setSolid(half);
+    band.fillTexture(mask, texture, {16, 0, 24, 8}, 1.0f, &opacityMask);
+    CHECK(sampleAt(band, 0, 16, 0, 0) == doctest::Approx(128 / 255.0));
+}
+
+TEST_CASE("In planes of one bit an opacity is the share of the pixels that are drawn") {
+    const cmnRectInt page{3, 5, 67, 69};
+    pntBitmapFeral mask(kMaskFormat, page), texture(kCmyk, page), opacityMask(kAlpha8, page);
+    mask.planes[0].setBlack();
+    texture.planes[3].setBlack();
+    const uint8_t half[24] = {128};
+    opacityMask.planes[0].setSolid(half);
+    const auto inked = [&](float opacity, const pntBitmap* weights) {
+        pntBitmapFeral band(kCmyk, page);
+        band.alloc();
+        band.clear();
+        band.fillTexture(mask, texture, page, opacity, weights);
+        band.settle();
+        int count = 0;
+        for (uint64_t i = 0; i < band.planes[3].memorySize(); ++i)
+            count += std::popcount(band.planes[3].data[i]);
+        return count;
+    };
+    CHECK(inked(0.25f, nullptr) == 1024);
+    CHECK(inked(1.0f, &opacityMask) == 2048);
+    CHECK(inked(1.0f, nullptr) == 4096);
 }
 
 TEST_CASE("Planes of lower resolution are stencilled through a scaled mask") {

@@ -64,8 +64,8 @@ struct pntPlane_t {
     int32_t height = 0;
     uint32_t writes = 0;  // drawing operations since the plane was erased; 0 = its memory is white
     const cmnColorPalette* palette = nullptr;
-    alignas(
-        8) uint8_t solid[24] = {};  // with pntPlaneSolid: a pixel, or a byte full of packed ones
+    // With pntPlaneSolid: one pixel, or a byte full of packed ones.
+    alignas(8) uint8_t solid[24] = {};
 
     bool isWhite() const {
         const uint32_t background = flags & (pntPlaneErased | pntPlaneBlack | pntPlaneSolid);

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <memory>
 #include <vector>
 
 #include "bitmap/kernels/byte_planes.h"
@@ -8,7 +7,6 @@
 #include "bitmap/kernels/run_blit.h"
 #include "bitmap/kernels/stretch_blit.h"
 #include "bitmap/plane.h"
-#include "foundation/memory.h"
 
 // Fills, copies and raster operations of planes: the choice of a pixel kernel by depth, source and
 // mask, after a rectangle has been cut to what all of them cover.
