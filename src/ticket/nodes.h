@@ -198,3 +198,17 @@ class ptParameterRef : public ptNode {
 
     ptParameterUse target;  // none until the ticket is resolved
 };
+
+// What builds markup: appends a child and answers it.
+ptNode& ptAdd(ptNode& parent, ptNodeKind kind, const xmlName_t& name = {});
+void ptAddValue(ptNode& parent, ptValue::Content content);
+// A reference to the parameter, by its name.
+void ptAddReference(ptNode& parent, const ptParameterUse& parameter);
+
+// What reads it. All throw a ptException for a malformed entry.
+// The option of a feature, which must have one.
+const ptNode& ptFirstOption(const ptNode& feature);
+// The integer of a scored property below an option.
+int32_t ptIntegerOf(const ptNode& option, const ptWord& property);
+// The parameter that a scored property refers to; its value must be of that type.
+ptParameterInit& ptParameterOf(const ptNode& property, ptValueType type);

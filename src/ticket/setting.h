@@ -84,6 +84,11 @@ enum ptElementId : uint32_t {
     ptIdNone = 68,  // not an entry that the system knows
 };
 
+// Whether entries of that kind stand in the list of exceptions.
+constexpr bool ptIsException(uint32_t id) noexcept {
+    return id >= ptIdMediaException && id <= ptIdOverlayException;
+}
+
 // Constructors read the entry's node, which they leave as it is, and throw a ptException when they
 // refuse it. Copies belong to another ticket, whose parameters they use: those of the same names,
 // which are copied along when that ticket has none.

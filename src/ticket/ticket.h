@@ -7,7 +7,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "foundation/containers.h"
 #include "foundation/ref.h"
 #include "package/part.h"
 #include "ticket/setting.h"
@@ -20,18 +19,6 @@ class xmlWriter;
 
 // The level at which a ticket is used; it counts for nothing what belongs to a higher one.
 enum ptScope : uint32_t { ptScopeJob, ptScopeDocument, ptScopePage, ptScopeUnknown };
-
-// The namespaces that a ticket declares, each once, in order.
-class ptNamespaces {
-  public:
-    void add(const xmlNamespace* ns);  // null adds nothing
-    void clear() noexcept;
-    const std::vector<const xmlNamespace*>& list() const noexcept { return list_; }
-
-  private:
-    std::vector<const xmlNamespace*> list_;
-    cmnSet present_;  // by number
-};
 
 // A ticket as a part of its package. Entries that the system understands are settings; all others
 // stay in a tree of nodes and are written back as they came.
@@ -67,6 +54,8 @@ class ptTicket : public opcPartManaged {
     const Settings& exceptions() const noexcept { return exceptions_; }
     // What no setting stands for.
     const ptNode& tree() const noexcept { return root_; }
+    // The job's namespaces, for optionName and the like.
+    xmlNamespaceTbl& names() const noexcept;
 
     // Copies are 1 when the ticket says nothing, or less than 1.
     uint32_t documentCopiesGet() const noexcept;
@@ -118,13 +107,14 @@ class ptTicket : public opcPartManaged {
     bool write(opcPackage& output) override;
     uint64_t getSize() override { return 0; }
 
-    // For settings that move in: the ticket's parameter of the same name as another ticket's, which
+    // For settings that move in: uses the own parameter of the same name as another ticket's, which
     // is copied when there is none.
-    ptParameterInit& parameterLike(const ptParameterInit& other);
+    ptParameterUse use(const ptParameterUse& other);
     ptParameterInit* findParameter(const xmlName_t& name) const noexcept;
     ptParameterInit& addParameter(std::unique_ptr<ptParameterInit> parameter);
-    // A namespace that a setting's names are in.
-    void declare(const xmlNamespace* ns) { namespaces_.add(ns); }
+    // To be called for each text that settings take apart. A small ticket may refer to a long text
+    // many times; throws when that would go too far.
+    void spend(size_t length);
 
   private:
     struct NameHash {
@@ -135,30 +125,36 @@ class ptTicket : public opcPartManaged {
 
     bool parseElements(cmnStream* stream);
     void scopeFilter();
-    bool resolve();
-    void buildSettings();
-    void buildSetting(ptNode::Owner& entry);
-    void relateProfiles();
-    void put(std::unique_ptr<ptElement> setting);
     void indexParameters();
+    bool resolve(ptNode& node);
+    bool buildSettings();
+    bool buildSetting(ptNode::Owner& entry);
+    void relateProfiles();
     void dropUnusedParameters();
-    const cmnString* text(ptNodeKind kind, const ptWord& name) const noexcept;
 
-    void complete(const ptTicket& higher);
-    void removeForDevice(const cfgBase& configuration);
+    const cmnString* text(ptNodeKind kind, const ptWord& name) const noexcept;
+    template <class Setting>
+    uint32_t copies() const noexcept;
+    template <class Setting>
+    bool setCopies(uint32_t copies) noexcept;
+    template <class Setting, class... Args>
+    bool replace(Args&&... args) noexcept;
+    template <class Setting>
+    bool remove() noexcept;
     template <class Setting>
     Setting* edit() noexcept {
         return static_cast<Setting*>(settings_[Setting::slot].get());
     }
-    template <class Setting>
-    bool setCopies(uint32_t copies) noexcept;
-    template <class Change>
-    bool change(Change&& change) noexcept;
+
+    void complete(const ptTicket& higher);
+    void removeFor(const cfgBase& configuration);
 
     uint32_t sequence_;
     uint32_t scope_ = ptScopeUnknown;
     bool failed_ = false;
-    ptNamespaces namespaces_;  // all that names of the tree and of the settings are in
+    size_t weight_ = 0;  // about the bytes that the content takes
+    size_t spent_ = 0;
+    std::vector<const xmlNamespace*> namespaces_;  // that the ticket declares at its root
     ptNode root_{ptKindRoot};
     std::unordered_map<xmlName_t, ptParameterInit*, NameHash>
         parameters_;  // the first of each name
@@ -166,6 +162,7 @@ class ptTicket : public opcPartManaged {
     Settings exceptions_;
     cmnRef<ptTicket> filtered_;
     std::unordered_map<uint32_t, cmnRef<ptTicket>> merged_;  // by the other ticket's number
+    size_t mergedWeight_ = 0;
 };
 
 // A ticket that comes as a stream of its own.

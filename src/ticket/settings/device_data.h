@@ -8,10 +8,11 @@
 class ptDeviceData : public ptElement {
   public:
     ptDeviceData(uint32_t id, const ptNode& property);
-    ptDeviceData(uint32_t id, const ptDeviceData& source, ptTicket&);
+    ptDeviceData(uint32_t id, const ptDeviceData& source, ptTicket&)
+        : ptElement(id), items_(source.items_), type_(source.type_) {}
 
     // In the order of the ticket.
-    const std::vector<cmnString>& items() const noexcept { return items_; }
+    const std::vector<cmnString>& items() const noexcept { return *items_; }
     // The items are Base64 text, else plain text.
     bool isBase64() const noexcept { return type_ == Type::Base64; }
 
@@ -20,7 +21,7 @@ class ptDeviceData : public ptElement {
   private:
     enum class Type : uint8_t { Unknown, Text, Base64 };
 
-    std::vector<cmnString> items_;
+    std::shared_ptr<const std::vector<cmnString>> items_;  // shared with copies
     Type type_ = Type::Unknown;
 };
 

@@ -18,10 +18,9 @@ enum ptBlankPlacement : uint32_t { ptBeforeExceptionPages, ptAfterExceptionPages
 
 class ptDocumentException : public ptElement {
   public:
-    // Sorted, each once.
-    using Pages = std::vector<uint32_t>;
+    using Pages = std::vector<uint32_t>;  // sorted, each once
 
-    ptDocumentException(uint32_t id, const ptNode& feature, uint32_t number);
+    ptDocumentException(uint32_t id, const ptNode& feature, uint32_t number, ptTicket& ticket);
     ptDocumentException(const ptDocumentException& source, ptTicket& owner);
 
     // "2, 5 7". Throws a ptException.
@@ -42,7 +41,7 @@ class ptDocumentException : public ptElement {
 
 class ptMediaException : public ptDocumentException {
   public:
-    ptMediaException(const ptNode& feature, uint32_t number);
+    ptMediaException(const ptNode& feature, uint32_t number, ptTicket& ticket);
     ptMediaException(const ptMediaException& source, ptTicket& owner)
         : ptDocumentException(source, owner), media_(source.media_, owner) {}
 
@@ -57,7 +56,7 @@ class ptMediaException : public ptDocumentException {
 
 class ptBlankException : public ptDocumentException {
   public:
-    ptBlankException(const ptNode& feature, uint32_t number);
+    ptBlankException(const ptNode& feature, uint32_t number, ptTicket& ticket);
     ptBlankException(const ptBlankException& source, ptTicket& owner)
         : ptDocumentException(source, owner),
           placement_(source.placement_, owner),

@@ -34,7 +34,7 @@ class ptMediaSize : public ptElement {
         return parameters_[i] ? parameters_[i].integer() : size_[i];
     }
     void readPsCustom(const ptNode& option, uint32_t ns);
-    void readExtent(const ptNode& option, const ptWord& name, Parameter i);
+    void readExtent(const ptNode& option, const ptWord& name, Parameter i, bool optional);
 
     Form form_ = Form::Size;
     xmlNameCopy option_;

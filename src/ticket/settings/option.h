@@ -36,6 +36,9 @@ class ptChoice {
         : code(code), options_(&options) {}
     // Reads the feature's first option. Throws a ptException.
     ptChoice(const ptOptions& options, const ptNode& feature);
+    // From a feature inside another one; the option `absent` when there is none of that name.
+    ptChoice(const ptOptions& options, const ptNode& parent, const ptWord& feature,
+             uint32_t absent);
     ptChoice(const ptChoice& source, ptTicket& owner);
 
     uint32_t code;

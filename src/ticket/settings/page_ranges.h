@@ -24,10 +24,10 @@ class ptPageRanges : public ptElement {
     using Ranges = std::vector<Range>;
 
     // From the feature, or from the parameter that holds the ranges alone.
-    ptPageRanges(uint32_t id, ptNode& entry);
+    ptPageRanges(uint32_t id, ptNode& entry, ptTicket& ticket);
     ptPageRanges(uint32_t id, const ptPageRanges& source, ptTicket& owner);
 
-    // "1-3, 7". Throws cmnException.
+    // "1-3, 7", in the order of the text. Throws cmnException.
     static Ranges parseRanges(std::u16string_view text);
 
     uint32_t selection() const noexcept { return selection_.code; }  // a ptRangesSelection
@@ -45,8 +45,9 @@ class ptPageRanges : public ptElement {
     bool isParameter_ = false;
     ptChoice selection_;
     ptChoice stage_;
-    ptParameterUse parameter_;              // of the text, unless it stands in the feature
-    std::shared_ptr<const Ranges> ranges_;  // as the text has them; shared with copies
+    ptParameterUse parameter_;              // holds the text, unless it stands in the feature
+    cmnString text_;                        // then it is here
+    std::shared_ptr<const Ranges> ranges_;  // sorted, apart from each other; shared with copies
 };
 
 using ptDocumentPageRanges = ptSettingOf<ptPageRanges, ptIdDocumentPageRanges>;

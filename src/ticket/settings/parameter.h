@@ -11,6 +11,8 @@ class ptParameterSetting : public ptElement {
     ptParameterSetting(uint32_t id, ptTicket& owner, int32_t value);
     ptParameterSetting(uint32_t id, const ptParameterSetting& source, ptTicket& owner);
 
+    ~ptParameterSetting() override;
+
     int32_t value() const noexcept { return parameter_.integer(); }
     void setValue(int32_t value) { parameter_->setValue(value); }
 

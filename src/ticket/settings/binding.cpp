@@ -1,0 +1,81 @@
+#include "ticket/settings/binding.h"
+
+#include "config/config.h"
+#include "ticket/ticket.h"
+
+static constexpr ptWord names[] = {
+    ptKeyword(u"None"),
+    ptKeyword(u"Bale"),
+    ptKeyword(u"BindBottom"),
+    ptKeyword(u"BindLeft"),
+    ptKeyword(u"BindRight"),
+    ptKeyword(u"BindTop"),
+    ptKeyword(u"Booklet"),
+    ptKeyword(u"EdgeStitchBottom"),
+    ptKeyword(u"EdgeStitchLeft"),
+    ptKeyword(u"EdgeStitchRight"),
+    ptKeyword(u"EdgeStitchTop"),
+    ptKeyword(u"Fold"),
+    ptKeyword(u"JogOffset"),
+    ptKeyword(u"Trim"),
+    ptPrivate(u"JapaneseBooklet"),
+};
+static constexpr uint32_t allButNone = ~1u;
+static constexpr ptOptionParameter parameters[] = {
+    {.name = ptKeyword(u"BindingGutter"), .read = allButNone, .written = allButNone},
+    {.name = ptPrivate(u"SignaturePages"), .read = allButNone, .written = allButNone},
+};
+static const ptOptions options{.names = names, .parameters = parameters};
+
+ptBinding::ptBinding(uint32_t id, const ptNode& feature) : ptOptionSetting(options, id, feature) {}
+
+const ptBinding* ptBinding::of(const ptTicket& ticket) noexcept {
+    if (const ptBinding* binding = ticket.get<ptDocumentBinding>())
+        return binding;
+    return ticket.get<ptJobBinding>();
+}
+
+void ptBinding::disableGutter() {
+    if (parameter(0))
+        parameter(0)->setValue(0);
+}
+
+void ptBinding::disable() {
+    disableGutter();
+    if (parameter(1))
+        parameter(1)->setValue(1);
+    setCode(ptBindNone);
+}
+
+cmnRect ptBinding::applyGutter(cfgBase& configuration, ptTicket* ticket, const cmnVec2& pageSize,
+                               uint32_t orientation, bool backSide, bool rotate,
+                               bool borderless) const {
+    cmnRect area;
+    configuration.printableArea(pageSize, orientation, &area, ticket, false,
+                                borderless ? cfgAreaBorderless : cfgAreaMargins);
+    const float millimetres = static_cast<float>(gutter()) * 0.001f;
+    const float shift = static_cast<float>(millimetres * (1 / 25.4) * 96.0);
+    const bool landscape = orientation % 2 == 1;
+
+    if (isBind()) {
+        // The bound edge of an upright front; a landscape page lies turned by a quarter, and the
+        // back of a sheet has the edge on its other side.
+        enum { Left, Top, Right, Bottom };
+        uint32_t edge = code() == ptBindLeft    ? Left
+                        : code() == ptBindTop   ? Top
+                        : code() == ptBindRight ? Right
+                                                : Bottom;
+        edge = (edge + (landscape ? 3 : 0) + (backSide ? 2 : 0)) % 4;
+        if (edge == Left)
+            area.x0 += shift;
+        else if (edge == Top)
+            area.y0 += shift;
+        else if (edge == Right)
+            area.x1 -= shift;
+        else
+            area.y1 -= shift;
+    }
+    if (rotate && landscape)
+        area = {area.y0, pageSize.x - area.x1, area.y1, pageSize.x - area.x0};
+    return area;
+}
