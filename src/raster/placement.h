@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "foundation/matrix.h"
+#include "foundation/vector.h"
+
+struct pntMedia;
+
+// A page as it is to be laid onto a side of a sheet.
+struct pntPagePlacement {
+    cmnVec2 mediaSize;  // 1/96 inch, upright as the page is defined
+    cmnVec2 pageSize;   // the page's own, which tells the orientation when the ticket doesn't
+    std::optional<uint32_t> orientation;  // a ptOrientation: even upright, 2 and 3 upside down
+    bool rotate180 = false;               // as the ticket asks for
+    bool backSide = false;                // backs may have to be turned
+};
+
+// From the page's units to the pixels of the side.
+cmnMatrix pntPageMatrixBuild(const pntMedia& media, const pntPagePlacement& page);
