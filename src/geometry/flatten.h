@@ -17,7 +17,7 @@ uint32_t xamlToleranceFromGranularity(uint32_t granularity, uint32_t resolution)
 struct StrokePoint {
     cmnVec2 at;
     bool stroked;      // the line that begins here
-    bool insideCurve;  // of a flattened Bezier curve: the join is round
+    bool insideCurve;  // of a flattened curve: the join is round
     bool repeated;     // the shape had the point more than once: a miter is cut short
 };
 

@@ -26,8 +26,8 @@ bool collect(const xamlShape& shape, const xamlFigure_t& figure, Line& line) {
         for (uint32_t k = line.empty() ? 0 : 1; k < segment.pointCount; ++k) {
             const cmnVec2 point = points[k];
             finite += (point.x - point.x) + (point.y - point.y);
-            const bool insideCurve =
-                (segment.flags & xamlLineFromBezier) && k > 0 && k + 1 < segment.pointCount;
+            const bool insideCurve = (segment.flags & (xamlLineFromBezier | xamlLineFromArc)) &&
+                                     k > 0 && k + 1 < segment.pointCount;
             if (!line.empty() && cmnVec2Equal(line.back().at, point)) {
                 line.back().repeated = true;
                 continue;

@@ -1,0 +1,184 @@
+#include "geometry/stroke.h"
+
+#include <doctest/doctest.h>
+
+#include "geometry/test_shapes.h"
+
+namespace {
+
+constexpr int size = 240;
+
+cmnRef<xamlGeometry> strokeOf(std::u16string_view data, const xamlPen_t& pen) {
+    FlattenContext context;
+    context.visibleArea = {0, 0, size, size};
+    cmnRef<xamlGeometry> shape = parseShape(data);
+    shape->generatePath(context, &pen, {});
+    if (!xamlStrokeOutline(*shape, pen, 1, context, *shape))
+        shape->shape.clear();
+    return shape;
+}
+
+Pixels stroked(std::u16string_view data, const xamlPen_t& pen) {
+    return scanned(*strokeOf(data, pen), size, size);
+}
+
+// The covered part of a row, in pixels.
+int coveredInRow(const Pixels& pixels, int row) {
+    int sum = 0;
+    for (int x = 0; x < pixels.width; ++x)
+        sum += pixels.at(x, row);
+    return sum;
+}
+
+}  // namespace
+
+TEST_CASE("strokes cover what another renderer covers") {
+    constexpr std::u16string_view shapes[] = {
+        u"M 40,60 L 200,50 60,120 190,190 40,180 Z",  // sharp and blunt corners
+        u"M 40,60 L 200,50 60,120 190,190 40,180",
+        u"M 30,120 C 60,-60 120,300 210,60",
+        u"M 120,135 A 20,20 0 1 1 120,100 L 200,40",                  // hardly wider than the pen
+        u"M 40,40 L 42,41 44,43 45,46 45,50 44,54 100,190 200,80 Z",  // with lines shorter than it
+    };
+    constexpr const char* caps[] = {"butt", "round", "square"};
+    constexpr const char* joins[] = {"miter", "bevel", "round"};
+    const struct {
+        float thickness;
+        xamlPen_t::Dashes dashes;
+        float offset;
+    } pens[] = {{3, {}, 0}, {30, {}, 0}, {6, {4, 3, 1, 3}, 2.5f}, {10, {7, 3}, -2}};
+    for (const auto& given : pens) {
+        std::string dashes;
+        for (const float dash : given.dashes)
+            dashes += std::to_string(dash * given.thickness) + " ";
+        for (const auto shape : shapes) {
+            for (int style = 0; style < 3; ++style) {
+                xamlPen_t pen;
+                pen.thickness = given.thickness;
+                pen.miterLimit = 100;
+                pen.startCap = pen.endCap = pen.dashCap = static_cast<xamlCap>(style);
+                pen.lineJoin = static_cast<xamlJoin>(style);
+                pen.dashOffset = given.offset;
+                pen.dashes = given.dashes;
+                const std::string svg(shape.begin(), shape.end());
+                const Pixels other = drawnBySvg(
+                    "<path fill='none' stroke='black' stroke-miterlimit='100' stroke-width='" +
+                        std::to_string(pen.thickness) + "' stroke-linecap='" + caps[style] +
+                        "' stroke-linejoin='" + joins[style] + "' stroke-dasharray='" + dashes +
+                        "' stroke-dashoffset='" + std::to_string(pen.dashOffset * pen.thickness) +
+                        "' d='" + svg + "'/>",
+                    size, size);
+                REQUIRE(other.count() > 0);
+                const Pixels own = stroked(shape, pen);
+                INFO(svg, " thickness ", pen.thickness, " style ", style);
+                CHECK(differing(own, other) == 0);
+                if (const char* folder = std::getenv("SHAPES")) {
+                    static int number = 100;
+                    const std::string name = folder + std::to_string(++number);
+                    writePicture(own, name + "own.pbm");
+                    writePicture(other, name + "svg.pbm");
+                }
+            }
+        }
+    }
+}
+
+TEST_CASE("strokes of straight lines are exact") {
+    xamlPen_t pen;
+    pen.thickness = 4;
+    CHECK(stroked(u"M 10,10 L 50,10 50,40 10,40 Z", pen).count() == 560);
+    pen.dashes = {2, 2};
+    CHECK(stroked(u"M 0,10 L 100,10", pen).count() == 208);
+    pen.dashes = {0, 2};
+    CHECK(stroked(u"M 0,10 L 100,10", pen).count() == 0);
+    pen.dashCap = pen.startCap = pen.endCap = xamlCapSquare;
+    CHECK(stroked(u"M 4,10 L 100,10", pen).count() == 12 * 16);  // a square every 8 units
+}
+
+TEST_CASE("long miters are cut at the limit") {
+    xamlPen_t pen;
+    pen.thickness = 10;
+    pen.miterLimit = 4;
+    // From the corner at 100 the cut stands 4 half thicknesses away.
+    const Pixels sharp = stroked(u"M 20,50 L 100,52 20,54", pen);
+    CHECK(sharp.at(118, 52) == 1);
+    CHECK(sharp.at(121, 52) == 0);
+    CHECK(stroked(u"M 20,50 L 100,50 20,50", pen) == stroked(u"M 20,50 L 120,50", pen));
+    // A corner that is given twice has a limit of 1.
+    const Pixels twice = stroked(u"M 20,50 L 100,52 100,52 20,54", pen);
+    CHECK(twice.at(103, 52) == 1);
+    CHECK(twice.at(106, 52) == 0);
+}
+
+TEST_CASE("lines without length, breaks and caps") {
+    xamlPen_t pen;
+    pen.thickness = 20;
+    const int disc = stroked(u"M 50,50 L 50,50 Z", pen).count();  // round whatever the caps
+    CHECK(disc > 280);
+    CHECK(disc < 320);
+    CHECK(stroked(u"M 50,50 L 50,50", pen).count() == 0);
+    pen.startCap = pen.endCap = xamlCapSquare;
+    CHECK(stroked(u"M 50,50 L 50,50", pen).count() == 400);
+    pen.endCap = xamlCapTriangle;
+    const Pixels arrow = stroked(u"M 50,50 L 90,50", pen);
+    CHECK(coveredInRow(arrow, 50) == 60);
+    CHECK(coveredInRow(arrow, 41) == 51 + 1);
+
+    // The second of three lines is not stroked: flat ends there.
+    cmnRef<xamlGeometry> shape = parseShape(u"M 20,50 L 60,50 100,50 140,50");
+    shape->shape.segments = {{xamlSegmentLine, xamlSegmentStroked, 0, 2, 0},
+                             {xamlSegmentLine, 0, 1, 2, 0},
+                             {xamlSegmentLine, xamlSegmentStroked, 2, 2, 0}};
+    shape->shape.figures[0].segmentCount = 3;
+    pen.endCap = xamlCapSquare;
+    FlattenContext context;
+    REQUIRE(xamlStrokeOutline(*shape, pen, 1, context, *shape));
+    const Pixels broken = scanned(*shape, size, size);
+    CHECK(coveredInRow(broken, 50) == 100);
+    CHECK(broken.at(59, 50) == 1);
+    CHECK(broken.at(60, 50) == 0);
+}
+
+TEST_CASE("dash patterns that can't be drawn give a solid stroke, soon") {
+    xamlPen_t solid;
+    solid.thickness = 4;
+    const std::u16string_view line = u"M 10,50 L 200,50";
+    const Pixels whole = stroked(line, solid);
+    const xamlPen_t::Dashes patterns[] = {{0, 0}, {1, -1}, {3, -1}, {1e-7f, 1e-7f}, {1e38f, 1e38f}};
+    for (const auto& pattern : patterns) {
+        xamlPen_t pen = solid;
+        pen.dashes = pattern;
+        CHECK(stroked(line, pen) == whole);
+    }
+    xamlPen_t pen = solid;
+    pen.dashes = {0.5f, 0.5f};
+    pen.dashOffset = 1e30f;
+    const int covered = stroked(line, pen).count();
+    CHECK(covered > whole.count() * 4 / 10);
+    CHECK(covered < whole.count() * 6 / 10);
+
+    // Where single precision has no room for the dashes.
+    cmnRef<xamlGeometry> shape = parseShape(u"M 100000000,0 L 100001000,0");
+    pen.dashOffset = 0;
+    FlattenContext context;
+    REQUIRE(xamlStrokeOutline(*shape, pen, 1, context, *shape));
+    CHECK(shape->shape.figures.size() == 1);
+}
+
+TEST_CASE("extreme pens and points end and stay away from the rest of the shape") {
+    xamlPen_t pen;
+    for (const float thickness : {1e-30f, 1e38f, INFINITY, NAN, -1.0f, 0.0f}) {
+        pen.thickness = thickness;
+        pen.lineJoin = xamlJoinRound;
+        stroked(u"M 10,10 L 50,10 50,40 Z", pen);
+        pen.miterLimit = INFINITY;
+        pen.lineJoin = xamlJoinMiter;
+        stroked(u"M 10,10 L 50,10 10,10 Z", pen);
+    }
+    pen.thickness = 4;
+    cmnRef<xamlGeometry> shape = parseShape(u"M 10,10 L 50,10 M 10,20 L 20,20 M 10,30 L 50,30");
+    shape->shape.points[3].x = NAN;
+    FlattenContext context;
+    REQUIRE(xamlStrokeOutline(*shape, pen, 1, context, *shape));
+    CHECK(scanned(*shape, size, size).count() == 320);
+}

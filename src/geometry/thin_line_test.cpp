@@ -1,0 +1,51 @@
+#include "geometry/thin_line.h"
+
+#include <doctest/doctest.h>
+
+#include "geometry/test_shapes.h"
+
+namespace {
+
+Pixels thin(std::u16string_view data, uint32_t thickness, int width, int height,
+            uint32_t xRes = 96) {
+    xamlPen_t pen;
+    pen.deviceThickness = thickness;
+    return filled(*parseShape(data), width, height, &pen, xRes);
+}
+
+}  // namespace
+
+TEST_CASE("hairlines hold both end pixels and step evenly") {
+    CHECK(thin(u"M 0.4,0.4 L 0.4,3.6", 1, 2, 6).text() == "#.\n#.\n#.\n#.\n#.\n..\n");
+    const std::string flat = "##.........\n..####.....\n......###..\n.........##\n";
+    CHECK(thin(u"M 0,0 L 10,3", 1, 11, 4).text() == flat);
+    CHECK(thin(u"M 10,3 L 0,0", 1, 11, 4).text() == flat);
+    CHECK(thin(u"M 4,0 L 0,2", 1, 5, 3).text() == "...##\n.##..\n#....\n");
+    CHECK(thin(u"M 0,0 L 3,3", 1, 4, 4).text() == "#...\n.#..\n..#.\n...#\n");
+    CHECK(thin(u"M 2,0 L 0,4", 1, 3, 5).text() == "..#\n..#\n.#.\n.#.\n#..\n");
+}
+
+TEST_CASE("only stroked lines are drawn, the closing one of closed figures only") {
+    CHECK(thin(u"M 0,0 L 3,0 3,3", 1, 4, 4).text() == "####\n...#\n...#\n...#\n");
+    CHECK(thin(u"M 0,0 L 3,0 3,3 Z", 1, 4, 4).text() == "####\n.#.#\n..##\n...#\n");
+    CHECK(thin(u"M 0,0 L 3,0", 0, 4, 4).count() == 0);
+}
+
+TEST_CASE("wider lines and devices whose pixels are not square") {
+    CHECK(thin(u"M 3,1 L 3,3", 2, 6, 5).text() == "......\n..##..\n..##..\n..##..\n......\n");
+    CHECK(thin(u"M 1,3 L 3,3", 3, 5, 6).text() == ".....\n.....\n.###.\n.###.\n.###.\n.....\n");
+    CHECK(thin(u"M 3,1 L 3,3", 1, 6, 5, 192).text() == "......\n..##..\n..##..\n..##..\n......\n");
+    // About as wide across the diagonal.
+    const int covered = thin(u"M 20,20 L 180,180", 8, 200, 200).count();
+    CHECK(covered > 161 * 11);
+    CHECK(covered < 161 * 13);
+}
+
+TEST_CASE("lines that come from far away cross the mask where they should, soon") {
+    const auto near = thin(u"M -50,-20 L 150,60", 1, 100, 40);
+    CHECK(near.count() == 99);
+    CHECK(differing(thin(u"M -500000000,-200000000 L 500000000,200000000", 1, 100, 40), near) == 0);
+    CHECK(differing(thin(u"M -5e8,-2e8 L 5e8,2e8", 3, 100, 40),
+                    thin(u"M -50,-20 L 150,60", 3, 100, 40)) <= 2);
+    CHECK(thin(u"M -3e38,-3e38 L 3e38,-3e38 1e38,3e38 Z", 5, 100, 40).count() == 0);
+}
