@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "tree/brush.h"
 #include "tree/node.h"
@@ -70,6 +71,8 @@ class xamlElement : public xamlNode {
     virtual void setOpacity(float /*opacity*/) {}
     virtual xamlBrush* opacityMask() const { return nullptr; }
     virtual void setOpacityMask(cmnRef<xamlBrush> /*mask*/) {}
+    // All that the element paints with: opacity mask, fill and stroke. Some may be null.
+    virtual std::span<xamlUse<xamlBrush>> brushes() { return {}; }
 
   protected:
     explicit xamlElement(xamlKind kind) noexcept : xamlNode(kind) {}
