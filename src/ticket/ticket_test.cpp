@@ -1,0 +1,268 @@
+#include "ticket/ticket.h"
+
+#include "ticket/settings/binding.h"
+#include "ticket/settings/color.h"
+#include "ticket/settings/duplex.h"
+#include "ticket/settings/media.h"
+#include "ticket/settings/page_image.h"
+#include "ticket/settings/sheet.h"
+#include "ticket/test_ticket.h"
+
+TEST_CASE("what is no ticket does not load, and says so") {
+    const std::string framework =
+        "'http://schemas.microsoft.com/windows/2003/08/printing/printschemaframework'";
+    auto nested = [](int depth) {
+        std::string xml;
+        for (int i = 0; i < depth; ++i)
+            xml += "<psf:Feature name='psk:X'>";
+        for (int i = 0; i < depth; ++i)
+            xml += "</psf:Feature>";
+        return ticketXml(xml);
+    };
+    struct Row {
+        std::string xml;
+        bool good;
+    };
+    const Row rows[] = {
+        {ticketXml(""), true},
+        {"", false},
+        {"<PrintTicket version='1'/>", false},
+        {"<PrintTicket xmlns=" + framework + "/>", false},
+        {"<Feature name='x' version='1' xmlns=" + framework + "/>", false},
+        {ticketXml("<other/>"), false},
+        {ticketXml("<psf:Feature/>"), false},
+        {ticketXml("<psf:Feature name='nowhere:x'/>"), false},
+        {ticketXml("<psf:Option name='psk:x'/>"), false},
+        {ticketXml(F("psk:x", V("a"))), false},
+        {ticketXml(F("psk:x", O(""))), true},
+        {ticketXml("<psf:Feature name='psk:x'></psf:Option>"), false},
+        {ticketXml(Init("psk:x", V("float", "1"))), false},
+        {ticketXml(Init("psk:x", V("integer", "12abc"))), false},
+        {ticketXml(F("psk:x", O("psk:y", S("psk:z", Ref("psk:missing"))))), false},
+        {ticketXml(F("psk:x", O("", S("psk:OptionName", V("text"))))), false},
+        {ticketXml("<psf:Feature name='psk:x'>"), false},
+        {nested(256), true},
+        {nested(257), false},
+    };
+    for (const Row& row : rows) {
+        INFO(row.xml.substr(0, 1000));
+        TicketTest test;
+        test.addXml(row.xml);
+        CHECK(test.loaded == row.good);
+        CHECK(test.package.log.empty() == row.good);
+    }
+}
+
+TEST_CASE("values") {
+    struct Row {
+        const char* type;
+        const char* text;
+        const char* written;  // null: malformed
+    };
+    const Row rows[] = {{"integer", " 12 ", "12"},
+                        {"integer", "-0x10", "-16"},
+                        {"integer", "010", "8"},
+                        {"integer", "12 more", "12"},
+                        {"integer", "", "0"},
+                        {"integer", "-2147483648", "-2147483648"},
+                        {"integer", "2147483648", 0},
+                        {"integer", "99999999999999999999999999", 0},
+                        {"integer", "0x", 0},
+                        {"decimal", " 1.25 ", "1.250000"},
+                        {"decimal", "1e60", 0},
+                        {"decimal", "1.2.3", 0},
+                        {"string", "\t a b \n", "a b"},
+                        {"string", "a&lt;&#x20;<!-- c -->b", "a&lt; b"},
+                        {"QName", "psk:Word", "psk:Word"}};
+    for (const Row& row : rows) {
+        INFO(row.type << " " << row.text);
+        TicketTest test;
+        const ptTicket& ticket = test.add(Init("psk:x", V(row.type, row.text)));
+        CHECK(test.loaded == (row.written != nullptr));
+        if (row.written)
+            CHECK(TicketTest::written(ticket) == Init("psk:x", V(row.type, row.written)));
+    }
+}
+
+TEST_CASE("a ticket is read once, and a failure is remembered") {
+    TicketTest test;
+    for (const char* tail : {"", "<"}) {
+        const std::string xml = ticketXml(Init("psk:PageCopies", V(3))) + tail;
+        const std::string broken = *tail ? xml.substr(0, xml.size() - 5) : xml;
+        const auto stream = cmnMake<cmnStreamMem>(std::string_view(broken));
+        auto* ticket = new ptTicketLocal(u"@pt.test", stream.get(), &test.package.package);
+        ticket->lowerScope(ptScopeJob);
+        CHECK(ticket->load() == !*tail);
+        stream->seek(0, cmnFromBegin);
+        CHECK(ticket->load() == !*tail);
+        CHECK(stream->tell() == 0);
+    }
+}
+
+TEST_CASE("a part of the package, at each level") {
+    const std::string entries =
+        Init("psk:JobCopiesAllDocuments", V(2)) + F("psk:DocumentDuplex", O("psk:OneSided")) +
+        P("psk:JobName", V("name")) + F("psk:PageMediaSize", O("psk:ISOA4"));
+    TestPackage package({{"job.tkt", ticketXml(entries)}});
+    const size_t left[] = {4, 2, 1, 1};
+    for (uint32_t scope = ptScopeJob; scope <= ptScopeUnknown; ++scope) {
+        auto* ticket = new ptTicket(u"/job.tkt", &package.package);
+        ticket->lowerScope(scope);
+        REQUIRE(ticket->load());
+        size_t count = ticket->tree().children().size();
+        for (uint32_t id = 0; id < ptIdCount; ++id)
+            count += ticket->slot(id) && id != ptIdJobCopiesAllDocuments;
+        CHECK(count == left[scope]);
+        CHECK((ticket->jobNameGet() != nullptr) == (scope == ptScopeJob));
+    }
+    CHECK_FALSE((new ptTicket(u"/none.tkt", &package.package))->load());
+    CHECK_FALSE(package.log.empty());
+}
+
+TEST_CASE("names keep their namespaces, wherever those were declared") {
+    const std::string framework =
+        "'http://schemas.microsoft.com/windows/2003/08/printing/printschemaframework'";
+    TicketTest test;
+    const ptTicket& ticket = test.addXml(
+        "<PrintTicket version='1' xmlns=" + framework +
+        "><Feature name='a:One' xmlns:a='urn:one'><Option name='b:Two' xmlns:b='urn:two'/>"
+        "</Feature><Property name='Plain'/></PrintTicket>");
+    REQUIRE(test.loaded);
+    const auto stream = cmnMake<cmnStreamMemGrow>();
+    REQUIRE(ticket.serialize(stream.get()));
+    const ptTicket& again = test.addXml(std::string(stream->text()));
+    REQUIRE(test.loaded);
+    REQUIRE(again.tree().children().size() == 2);
+    for (size_t i = 0; i < 2; ++i)
+        CHECK(again.tree().children()[i]->sameAs(*ticket.tree().children()[i]));
+    CHECK(again.tree().children()[0]->firstOption()->name().ns->uri() == u"urn:two");
+}
+
+TEST_CASE("parameters live as long as someone uses them") {
+    TicketTest test;
+    const std::string gutter = Init("psk:Gutter", V(5)), unused = Init("psk:Unused", V(6));
+    // The setting that takes the entry away is the last to refer to the parameter behind it.
+    const ptTicket& none = test.add(
+        F("psk:DocumentBinding", O("psk:None", S("psk:BindingGutter", Ref("psk:Gutter")))) +
+        gutter + unused);
+    CHECK(test.loaded);
+    CHECK(TicketTest::written(none) == unused + F("psk:DocumentBinding", O("psk:None")));
+
+    // The second entry of a kind wins.
+    const ptTicket& twice = test.add(
+        F("psk:DocumentBinding", O("psk:Trim", S("psk:BindingGutter", Ref("psk:Gutter")))) +
+        F("psk:DocumentBinding", O("psk:Fold")) + gutter + Init("psk:PageCopies", V(2)) +
+        Init("psk:PageCopies", V(3)));
+    CHECK(test.loaded);
+    CHECK(TicketTest::written(twice) ==
+          Init("psk:PageCopies", V(3)) + F("psk:DocumentBinding", O("psk:Fold")));
+}
+
+TEST_CASE("an option may have its name in a property") {
+    TicketTest test;
+    const ptTicket& ticket =
+        test.add(F("psk:PageOrientation", O("", S("psk:OptionName", V("QName", "psk:Landscape")))));
+    REQUIRE(ticket.get<ptPageOrientation>());
+    CHECK(ticket.get<ptPageOrientation>()->code() == ptLandscape);
+}
+
+TEST_CASE("getters") {
+    TicketTest test;
+    const ptTicket& empty = test.add("");
+    CHECK(empty.documentCopiesGet() == 1);
+    CHECK_FALSE(empty.duplexGet());
+    CHECK(empty.jobNameGet() == nullptr);
+
+    const ptTicket& ticket =
+        test.add(Init("psk:PageCopies", V(-1)) + Init("psk:JobCopiesAllDocuments", V(7)) +
+                 Init("psk:JobComment", V("note")) + P("psk:DocumentName", V(5)) +
+                 F("psk:DocumentDuplex", O("psk:TwoSidedLongEdge")) +
+                 F("psk:JobDuplexAllDocumentsContiguously", O("psk:OneSided")) +
+                 F("psk:PageOutputColor", O("ns0000:Sepia")) + F("ns0000:Punch", O("ns0000:Two")));
+    CHECK(ticket.pageCopiesGet() == 1);
+    CHECK(ticket.jobCopiesGet() == 7);
+    CHECK(*ticket.jobCommentGet() == u"note");
+    CHECK(ticket.documentNameGet() == nullptr);
+    CHECK_FALSE(ticket.duplexGet());
+    CHECK(TicketTest::written(ticket).starts_with(Init("psk:PageCopies", V(-1))));
+
+    xmlName_t option;
+    CHECK(ticket.featureOptionNameGet(test.keyword(u"DocumentDuplex"), &option));
+    CHECK(option == ptKeyword(u"TwoSidedLongEdge"));
+    CHECK(ticket.featureOptionNameGet(test.keyword(u"PageOutputColor"), &option));
+    CHECK(option.text == u"Sepia");
+    CHECK(ticket.featureOptionNameGet(
+        {u"Punch", test.package.namespaces.find(u"http://printer.example/words")}, &option));
+    CHECK(option.text == u"Two");
+    CHECK_FALSE(ticket.featureOptionNameGet(test.keyword(u"PageMediaSize"), &option));
+    CHECK(option == xmlName_t());
+}
+
+TEST_CASE("setters") {
+    TicketTest test;
+    ptTicket ticket(&test.package.package);
+    CHECK(ticket.load());
+    CHECK(ticket.pageCopiesSet(3));
+    CHECK(ticket.pageCopiesSet(4));
+    CHECK(ticket.pageMediaSizeSetValue(8500, 11000));
+    CHECK(ticket.pageMediaTypeSetValue(u"Photo"));
+    CHECK(ticket.pageInputBinSetValue(2));
+    CHECK(ticket.pageForceFrontSet(true));
+    CHECK(ticket.pageOrientationSet(ptLandscape));
+    CHECK_FALSE(ticket.pageOrientationSet(4));
+    CHECK(TicketTest::written(ticket) ==
+          Init("psk:PageCopies", V(4)) + F("psk:PageForceFrontSide", O("psk:ForceFrontSide")) +
+              F("psk:PageInputBin", O("kel:UsePrinterSetting", P("kel:SelectionIndex", V(2)))) +
+              F("psk:PageMediaSize",
+                O("psk:CustomMediaSize",
+                  S("psk:MediaSizeWidth", V(215900)) + S("psk:MediaSizeHeight", V(279400)))) +
+              F("psk:PageMediaType", O("psk:Plain", P("kel:SelectionString", V("Photo")))) +
+              F("psk:PageOrientation", O("psk:Landscape")));
+
+    // A size from another ticket brings its parameters along, and takes them with it.
+    const ptTicket& other =
+        test.add(Init("psk:W", V(10)) +
+                 F("psk:PageMediaSize", O("psk:ISOA4", S("psk:MediaSizeWidth", Ref("psk:W")))));
+    CHECK(ticket.pageMediaSizeSet(other.get<ptPageMediaSize>()));
+    CHECK(ticket.get<ptPageMediaSize>()->width() == 10);
+    CHECK(ticket.pageMediaSizeSet(nullptr));
+    CHECK(ticket.pageMediaTypeSet(nullptr));
+    CHECK(ticket.pageInputBinSet(nullptr));
+    CHECK(ticket.pageForceFrontSet(false));
+    CHECK(TicketTest::written(ticket) ==
+          Init("psk:PageCopies", V(4)) + F("psk:PageOrientation", O("psk:Landscape")));
+}
+
+TEST_CASE("colour profiles become related parts, by their whole names") {
+    TicketTest test;
+    const std::string xml =
+        ticketXml(Init("psk:Uri", V("../Profiles/blend.icc")) +
+                  F("psk:PageBlendColorSpace", O("psk:ICCProfile", S("psk:URI", Ref("psk:Uri")))));
+    const auto stream = cmnMake<cmnStreamMem>(std::string_view(xml));
+    ptTicketLocal ticket(u"/Tickets/page.tkt", stream.get(), &test.package.package);
+    ticket.lowerScope(ptScopeJob);
+    REQUIRE(ticket.load());
+    CHECK(ticket.get<ptPageBlendColorSpace>()->parameter(0).string() == u"/Profiles/blend.icc");
+    REQUIRE(ticket.related().size() == 1);
+    CHECK(ticket.related()[0]->kind() == opcKindProfile);
+}
+
+TEST_CASE("written into a package and read from there") {
+    TicketTest test;
+    ptTicket& ticket = test.add(F("psk:PageMirrorImage", O("psk:MirrorImageWidth")));
+    ticket.setName(u"/a.tkt");
+    const auto stream = cmnMake<cmnStreamMemGrow>();
+    opcArchiveZip archive(stream.get(), opcOpenWrite, {});
+    opcPackage output(archive, nullptr, test.package.table, test.package.namespaces, nullptr,
+                      nullptr);
+    CHECK(ticket.write(output));
+    CHECK(archive.finish());
+
+    opcArchiveZip source(stream.get(), opcOpenRead, {});
+    opcPackage input(source, nullptr, test.package.table, test.package.namespaces, nullptr,
+                     nullptr);
+    auto* again = new ptTicket(u"/a.tkt", &input);
+    again->lowerScope(ptScopePage);
+    REQUIRE(again->load());
+    CHECK(again->get<ptPageMirrorImage>()->code() == ptMirrorWidth);
+}
