@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -18,16 +19,22 @@ template <class Sample>
 struct CmmTableEvaluator;
 
 // The part of an input's range that the grid covers: a 16-bit value v enters as 0 up to `low`, as
-// 65535 from `high` on and as (v - low) * 65535 / span between them.
+// 65535 from `high` on and as (v - low) * 65535 / span between them. With `root` the square root of
+// that (as a fraction of 65535) enters: inputs that are proportional to light have most of what the
+// eye sees in their lowest part, and the grid's points lie closer there.
 struct CmmTableDomain {
     uint16_t low = 0;
     uint16_t high = 65535;
     uint16_t span = 65535;  // never 0
+    uint16_t root = 0;
 
-    constexpr uint16_t stretch(uint32_t v) const {
-        return v <= low ? 0 : v >= high ? 65535 : uint16_t((v - low) * 65535u / span);
+    uint16_t stretch(uint32_t v) const {
+        if (v <= low || v >= high)
+            return v <= low ? 0 : 65535;
+        const uint32_t inside = (v - low) * 65535u / span;
+        return root ? uint16_t(std::sqrt(float(inside) * 65535.0f)) : uint16_t(inside);
     }
-    constexpr bool whole() const { return low == 0 && high == 65535; }
+    constexpr bool whole() const { return low == 0 && high == 65535 && !root; }
 };
 
 // Transforms the rows and columns that both images have, in place, too. Both buffers are

@@ -18,25 +18,28 @@ namespace {
 struct Range {
     float low[3], high[3];
     uint32_t channels;
+    bool linearLight;
 };
 
 void spreadOverRange(const float* in, float* out, const void* parameters) {
     const Range& range = *static_cast<const Range*>(parameters);
-    for (uint32_t c = 0; c < range.channels; c++)
-        out[c] = (range.high[c] - range.low[c]) * in[c] / 255.0f + range.low[c];
+    for (uint32_t c = 0; c < range.channels; c++) {
+        const float x = range.linearLight ? in[c] * in[c] / 255.0f : in[c];
+        out[c] = (range.high[c] - range.low[c]) * x / 255.0f + range.low[c];
+    }
 }
 
 // Sets the part of the input that the kernels stretch, and says in floats exactly what it is.
 Range setDomain(CmmTablePair& pair, const CmmInputRange& input) {
-    Range range{{}, {}, pair.inputs()};
+    Range range{{}, {}, pair.inputs(), input.linearLight};
     for (uint32_t c = 0; c < range.channels; c++) {
         const uint16_t low = CmmToInteger<uint16_t>(double(input.low[c]) * 65535 / 255);
         const uint16_t high =
             std::max(CmmToInteger<uint16_t>(double(input.high[c]) * 65535 / 255 + 0.99999),
                      uint16_t(std::min(low + 1, 65535)));
         const uint16_t span = std::max<uint16_t>(uint16_t(high - low), 1);
-        pair.table8.domain[c] = {low, high, span};
-        pair.table16.domain[c] = {low, high, span};
+        pair.table8.domain[c] = {low, high, span, input.linearLight};
+        pair.table16.domain[c] = pair.table8.domain[c];
         range.low[c] = float(low / 65535.0 * 255.0);
         range.high[c] = float(high / 65535.0 * 255.0);
     }

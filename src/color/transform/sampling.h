@@ -29,6 +29,7 @@ class CmmTablePair final : public CmmTransform {
 struct CmmInputRange {
     std::array<float, 3> low{0, 0, 0};
     std::array<float, 3> high{255, 255, 255};
+    bool linearLight = false;  // the values are proportional to light
 };
 
 CmmStatus CmmTablePairCreate(CmmTablePair& pair, uint32_t inputs, uint32_t outputs,

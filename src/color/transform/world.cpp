@@ -112,9 +112,10 @@ CmmInputRange CmmWorldInputRange(const CmmLinkState& state) {
             // 0 to 1 in the 16-bit code of linear RGB, which has room for more.
             if (state.currentSpace == state.inputSpace)
                 return {};
-            return {{15.937743f, 15.937743f, 15.937743f}, {47.813229f, 47.813229f, 47.813229f}};
+            return {
+                {15.937743f, 15.937743f, 15.937743f}, {47.813229f, 47.813229f, 47.813229f}, true};
         case CmmSignature("XYZ "):
-            return {{0, 0, 0}, {122.935501f, 127.5f, 105.174744f}};  // up to the D50 white
+            return {{0, 0, 0}, {122.935501f, 127.5f, 105.174744f}, true};  // up to the D50 white
         case CmmSignature("Yxy "):
             return {{0, 0, 0}, {127.5f, 255, 255}};
         default:

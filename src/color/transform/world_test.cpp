@@ -86,6 +86,25 @@ TEST_CASE("an input space that reaches a part of its range gets the whole grid t
     CHECK(world->pair.table16.domain[1].whole());
 }
 
+TEST_CASE("dark colours keep their lightness on the way out of linear light") {
+    const CmmProfilePtr there[] = {space(CmmSignature("sRGB")), space(CmmSignature("RGBd"))};
+    const CmmProfilePtr back[] = {there[1], there[0]};
+    CmmWorldPtr out, in;
+    REQUIRE(CmmWorldCreate(out, there, {}, 0) == CMM_OK);
+    REQUIRE(CmmWorldCreate(in, back, {}, 0) == CMM_OK);
+    CmmContext context(1);
+    int worst = 0;
+    for (int v = 0; v < 256; v++) {
+        const uint8_t gray[3] = {uint8_t(v), uint8_t(v), uint8_t(v)};
+        uint16_t linear[3];
+        uint8_t again[3];
+        REQUIRE(CmmWorldApplyColorEx(context, *out, {3, 3}, gray, {3, 6}, linear) == 0);
+        REQUIRE(CmmWorldApplyColorEx(context, *in, {3, 6}, linear, {3, 3}, again) == 0);
+        worst = std::max(worst, std::abs(again[1] - v));
+    }
+    CHECK(worst <= 2);
+}
+
 TEST_CASE("worlds that cannot be built leave nothing behind") {
     CmmWorldPtr world = std::make_shared<CmmWorld>();
     CHECK(CmmWorldCreate(world, {}, {}, 0) == CMM_INVALID);
