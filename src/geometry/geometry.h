@@ -57,6 +57,10 @@ class xamlGeometry : public xamlNode {
     static void ParseRscRefAbbrGeomF(xamlStParse& walker, std::u16string_view value,
                                      cmnRef<xamlGeometry>& out);
     bool writeAttributes(xamlStWrite& walker) override;
+    // Adds the geometry to an element's attributes: as a reference or in the abbreviated syntax.
+    // False when it has what only an element can tell. One without figures adds nothing.
+    bool writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,
+                      std::u16string_view name) const;
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlGeometry>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {

@@ -435,6 +435,14 @@ bool writeFigure(xamlStWrite& walker, const xamlShape& shape, const xamlFigure_t
     return walker.writer.endElement(u"PathFigure", walker.xps());
 }
 
+void appendFigures(cmnString& text, const xamlShape& shape) {
+    for (const xamlFigure_t& figure : shape.figures) {
+        if (&figure != shape.figures.data())
+            text.appendChar(u' ');
+        appendFigure(text, shape, figure);
+    }
+}
+
 bool allFilledAndStroked(const xamlShape& shape) {
     for (const xamlFigure_t& figure : shape.figures)
         if (!(figure.flags & xamlFigureFilled))
@@ -503,16 +511,30 @@ void xamlGeometry::ParseRscRefAbbrGeomF(xamlStParse& walker, std::u16string_view
     walker.shape.clear();
 }
 
+bool xamlGeometry::writeAsValue(xamlStWrite&, xmlAttributes& attributes,
+                                std::u16string_view name) const {
+    if (isShared()) {
+        xamlAttribute_t::writeRscRef(attributes, name, *this);
+        return true;
+    }
+    if (transform || !allFilledAndStroked(shape))
+        return false;
+    if (shape.empty())
+        return true;
+    cmnString text;
+    if (fillRule != xamlEvenOdd)
+        text.append(u"F1 ");
+    appendFigures(text, shape);
+    attributes.add(name, nullptr, text, true);
+    return true;
+}
+
 bool xamlGeometry::writeAttributes(xamlStWrite& walker) {
     xmlAttributes attributes;
     cmnString figures;
     const bool abbreviated = !shape.empty() && allFilledAndStroked(shape);
     if (abbreviated) {
-        for (const xamlFigure_t& figure : shape.figures) {
-            if (!figures.empty())
-                figures.appendChar(u' ');
-            appendFigure(figures, shape, figure);
-        }
+        appendFigures(figures, shape);
         attributes.add(u"Figures", nullptr, figures);
     }
     if (fillRule != xamlEvenOdd)
