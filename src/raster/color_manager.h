@@ -18,9 +18,8 @@ class pntPalette;
 // have a plane more, for the kind of object of each pixel, when the output wants one; otherwise
 // they are copies.
 struct pntPageFormats {
-    pntFormat_t maskFormat;        // coverage
-    pntFormat_t deviceMaskFormat;  // the same, in the resolution of the bands' planes
-    pntFormat_t workFormat;        // colours in the blend space
+    pntFormat_t maskFormat;  // coverage
+    pntFormat_t workFormat;  // colours in the blend space
     pntFormat_t workFormatTagged;
     pntFormat_t workAlphaFormat;
     pntFormat_t workAlphaFormatTagged;
@@ -59,12 +58,18 @@ class pntColorMgr : public pntMemUser, public xpsProfileOwner, public pntPageFor
     bool setProfileDev(xpsProfile* profile, bool unregistered);
     xpsProfile* profileDev() const { return device_; }
 
-    // Of colours and images that name no profile; null: none. They are forgotten when they go.
-    xpsProfile* defaultCmyk = nullptr;
-    xpsProfile* defaultRgb = nullptr;
+    // Those of images and colours that name none; null: none.
+    bool setProfileCmyk(xpsProfile* profile);
+    bool setProfileRgb(xpsProfile* profile);
+    xpsProfile* profileCmyk() const { return defaultCmyk_; }
+    xpsProfile* profileRgb() const { return defaultRgb_; }
+    // pntSpaceSrgb to pntSpaceScgray; null until it was added.
+    xpsProfile* profileBuiltIn(uint32_t space) const { return builtIn_[space - pntSpaceSrgb]; }
 
     // Sets the page formats, from the output's media and the blend space. No texture may be in use.
     void pageBegin();
+    // For a format that was made up elsewhere.
+    uint32_t newFormatId() { return nextFormatId_++; }
 
     // The destination's encoding and channel count say what is wanted.
     bool convertColor(uint32_t sourceSpace, const pntColor_t& source, uint32_t destinationSpace,
@@ -72,7 +77,8 @@ class pntColorMgr : public pntMemUser, public xpsProfileOwner, public pntPageFor
     // Both bitmaps have the same size and are locked.
     bool convertImage(const pntBitmap& source, pntBitmap& destination, const cmnRect& bounds,
                       uint32_t& hints);
-    // The destination has as many entries, whose encoding says what is wanted.
+    // The destination has as many entries; encoding and channel count of its first one say what is
+    // wanted.
     bool convertPalette(const pntPalette& source, pntPalette& destination, const cmnRect& bounds,
                         uint32_t& hints);
 
@@ -89,12 +95,14 @@ class pntColorMgr : public pntMemUser, public xpsProfileOwner, public pntPageFor
     pntTextureCache textures;
 
   private:
-    bool registerProfile(xpsProfile& profile, uint32_t id, const char* failure);
+    bool registerProfile(xpsProfile& profile, uint32_t id, bool withOutput = true);
     void forget(xpsProfile& profile);
     void dropDevice();
-    void makeWorkFormats();
+    void makeWorkFormats(uint32_t space);
     void addTagPlanes(uint32_t bits);
     const pntFormat_t* conversionTarget(const pntFormat_t& image, const pntFormat_t& wanted);
+    bool convertToScratch(const pntBitmap& image, const pntFormat_t& target, const cmnRect& bounds,
+                          uint32_t& hints);
 
     const cfgBase& configuration_;
     uint32_t nextProfileId_ = pntSpaceFirstFree;
@@ -103,6 +111,8 @@ class pntColorMgr : public pntMemUser, public xpsProfileOwner, public pntPageFor
     xpsProfile* builtIn_[4] = {};        // by id, from pntSpaceSrgb on
     xpsProfile* blend_ = nullptr;
     xpsProfile* device_ = nullptr;
+    xpsProfile* defaultCmyk_ = nullptr;
+    xpsProfile* defaultRgb_ = nullptr;
     bool deviceUnregistered_ = false;
     pntFormat_t requestFormat_;  // of the last image that went into none of the page formats
     pntBitmapManaged scratch_;   // of image conversions

@@ -1,0 +1,232 @@
+#include "raster/color_worlds.h"
+
+#include <algorithm>
+#include <cstring>
+#include <exception>
+
+#include "bitmap/bitmap.h"
+#include "bitmap/encoding.h"
+#include "foundation/failure.h"
+#include "raster/color_encode.h"
+#include "xps/parts/profile.h"
+
+namespace {
+
+// Use the device models of profiles that carry one besides their tables.
+constexpr uint32_t kWorldFlags = 0x80;
+
+template <class... Args>
+void report(const char* location, const char* format, const Args&... args) {
+    cmnErrorLog::Add(8, 6, cmnRecord, location, format, args...);
+}
+
+void reportOther(const char* location, const std::exception& failure) {
+    if (!dynamic_cast<const cmnException*>(&failure))  // that one is an event already
+        report(location, "Exception - %s", failure.what());
+}
+
+cmnBlock<uint8_t[]> readProfile(xpsProfile& profile, ImxSource& source) {
+    const uint64_t size = profile.getSize();
+    cmnBlock<uint8_t[]> data;
+    if (size == 0 || size > UINT32_MAX)
+        return data;
+    data.reset(cmnAllocArray<uint8_t>(size));
+    if (!data || !profile.readHead(static_cast<uint32_t>(size), data.get()))
+        return nullptr;
+    source.kind = IMX_SOURCE_MEMORY;
+    source.location = data.get();
+    source.size = static_cast<uint32_t>(size);
+    return data;
+}
+
+// False when a device colour can't hold it.
+bool describe(const pntColor_t& color, IMO_COLOR& record) {
+    if (color.flags & pntColorFloat || pntColorSize(color) > sizeof record.samples)
+        return false;
+    record = {};
+    record.channels = color.channels;
+    if (!(color.flags & pntColor8Bit))
+        record.flags |= IMO_COLOR_16BIT;
+    if (color.flags & pntColorReversed)
+        record.flags |= IMO_COLOR_REVERSE;
+    std::memcpy(record.samples, color.samples, pntColorSize(color));
+    return true;
+}
+
+// Whole samples of 8 or 16 bits, nothing else in the pixels.
+bool isConvertible(const pntPlaneFormat_t& format) {
+    const pntEncoding encoding = pntEncodingOf(format);
+    return (encoding == pntEncoding::U8 || encoding == pntEncoding::U16) && format.padBits == 0 &&
+           !(format.flags & pntPlanePalette) && format.channels > 0 &&
+           format.bits % (pntSampleBits(format) * format.channels) == 0 && format.bits >= 8;
+}
+
+// The colour plane alone.
+IMO_BITMAP describe(const pntPlaneFormat_t& format, int32_t width, int32_t height, uint64_t stride,
+                    const uint8_t* data) {
+    IMO_BITMAP record{};
+    record.width = static_cast<uint32_t>(width);
+    record.height = static_cast<uint32_t>(height);
+    record.planeCount = 1;
+    IMO_PLANE& plane = record.planes[0];
+    plane.bitsPerPixel = static_cast<uint8_t>(format.bits);
+    if (pntSampleBits(format) == 16)
+        plane.flags |= IMO_PLANE_16BIT;
+    if (format.flags & pntPlaneReversed)
+        plane.flags |= IMO_PLANE_REVERSE;
+    plane.content = 1;
+    plane.width = record.width;
+    plane.height = record.height;
+    plane.stride = static_cast<uint32_t>(stride);
+    plane.data = const_cast<uint8_t*>(data);
+    return record;
+}
+
+int32_t convertPlane(ImxCmmWorld* world, const pntPlaneFormat_t& sourceFormat,
+                     const pntPlane_t& source, const pntPlaneFormat_t& format, pntPlane_t& plane) {
+    if (source.isEmpty())
+        return IMX_ERR_INVALIDPARAM;
+    if (source.isUniform()) {
+        uint8_t pixel[sizeof plane.solid] = {};
+        const IMO_BITMAP from =
+            describe(sourceFormat, 1, 1, sizeof pixel, source.fillValue(sourceFormat));
+        IMO_BITMAP to = describe(format, 1, 1, sizeof pixel, pixel);
+        const int32_t result = ImxCmmWorldApplyImageEx(world, &from, &to);
+        if (result == 0)
+            plane.setSolid(pixel, sizeof pixel);
+        return result;
+    }
+    plane.settle(format);
+    const int32_t width = std::min(source.width, plane.width);
+    const int32_t height = std::min(source.height, plane.height);
+    const IMO_BITMAP from = describe(sourceFormat, width, height, source.stride, source.data);
+    IMO_BITMAP to = describe(format, width, height, plane.stride, plane.data);
+    ++plane.writes;
+    return ImxCmmWorldApplyImageEx(world, &from, &to);
+}
+
+}  // namespace
+
+pntOutCmm::pntOutCmm() : cmm_(ImxCmmInit()) {
+    if (!cmm_)
+        cmnErrorLog::Add(8, 6, cmnRecordAndThrow, "pntOutCmm::pntOutCmm",
+                         "Failed to initialize color manager");
+}
+
+pntOutCmm::~pntOutCmm() = default;
+
+bool pntOutCmm::profileAdd(xpsProfile& profile) {
+    try {
+        // An id that is used again stands for other colours.
+        profileRemove(profile);
+        profiles_[profile.colorSpace()] = &profile;
+        return true;
+    } catch (const std::exception& failure) {
+        reportOther("pntOutCmm::profileAdd", failure);
+        return false;
+    }
+}
+
+void pntOutCmm::profileRemove(const xpsProfile& profile) {
+    const uint32_t id = profile.colorSpace();
+    profiles_.erase(id);
+    std::erase_if(worlds_, [id](const auto& world) {
+        return static_cast<uint32_t>(world.first) == id || world.first >> 32 == id;
+    });
+}
+
+ImxCmmWorld* pntOutCmm::findWorld(uint32_t sourceSpace, uint32_t destinationSpace) {
+    const uint64_t key = uint64_t{destinationSpace} << 32 | sourceSpace;
+    if (const auto found = worlds_.find(key); found != worlds_.end())
+        return found->second.get();
+    World world = makeWorld(sourceSpace, destinationSpace);
+    return world ? worlds_.emplace(key, std::move(world)).first->second.get() : nullptr;
+}
+
+pntOutCmm::World pntOutCmm::makeWorld(uint32_t sourceSpace, uint32_t destinationSpace) {
+    const char* location = "pntOutCmm::findWorld";
+    const auto source = profiles_.find(sourceSpace);
+    const auto destination = profiles_.find(destinationSpace);
+    if (source == profiles_.end() || destination == profiles_.end()) {
+        report(location, "Failed to locate profiles; sid: %u, did: %u", sourceSpace,
+               destinationSpace);
+        return nullptr;
+    }
+    ImxSource from{}, to{};
+    const auto sourceData = readProfile(*source->second, from);
+    const auto destinationData = readProfile(*destination->second, to);
+    if (!sourceData || !destinationData) {
+        report(location, "Failed to load profile data; suri: %ls, duri: %ls",
+               source->second->name(), destination->second->name());
+        return nullptr;
+    }
+    ImxCmmWorld* world = nullptr;
+    const int32_t result =
+        ImxCmmWorldCreateEx(cmm_.get(), &from, &to, IMX_CMMINTENT_DEFAULT, kWorldFlags, &world);
+    if (result != 0) {
+        report(location, "Failed to construct color world for profiles; sid: %u, did: %u, err: %d",
+               sourceSpace, destinationSpace, result);
+        return nullptr;
+    }
+    return World(world);
+}
+
+bool pntOutCmm::convertColor(uint32_t sourceSpace, const pntColor_t& source,
+                             uint32_t destinationSpace, pntColor_t& destination) {
+    const char* location = "pntOutCmm::convertColor";
+    try {
+        ImxCmmWorld* world = findWorld(sourceSpace, destinationSpace);
+        if (!world) {
+            report(location, "Failed to find colorworld for conversion; sid: %u, did: %u",
+                   sourceSpace, destinationSpace);
+            return false;
+        }
+        IMO_COLOR from, to;
+        int32_t result = IMX_ERR_INVALIDPARAM;
+        if (describe(source, from) && describe(destination, to))
+            result = ImxCmmWorldApplyColorEx(world, &from, &to);
+        if (result != 0) {
+            report(location, "Conversion of solid color failed; err: %d", result);
+            return false;
+        }
+        destination.alpha = source.alpha;
+        std::memcpy(destination.samples, to.samples, pntColorSize(destination));
+        return true;
+    } catch (const std::exception& failure) {
+        reportOther(location, failure);
+        return false;
+    }
+}
+
+bool pntOutCmm::convertImage(const pntBitmap& source, pntBitmap& destination) {
+    const char* location = "pntOutCmm::convertImage";
+    const pntFormat_t& from = *source.format;
+    const pntFormat_t& to = *destination.format;
+    try {
+        if (from.colorSpace == to.colorSpace || to.id == pntFormatAlpha8 ||
+            to.id == pntFormatAlpha16) {
+            source.convertInto(destination);
+            return true;
+        }
+        ImxCmmWorld* world = findWorld(from.colorSpace, to.colorSpace);
+        if (!world) {
+            report(location, "Failed to find colorworld for conversion; sid: %u, did: %u",
+                   from.colorSpace, to.colorSpace);
+            return false;
+        }
+        int32_t result = IMX_ERR_UNSUPPORTED;
+        if (isConvertible(from.planes[0]) && isConvertible(to.planes[0]))
+            result = convertPlane(world, from.planes[0], source.planes[0], to.planes[0],
+                                  destination.planes[0]);
+        if (result != 0) {
+            report(location, "Application of colorworld to source image failed; err: %d", result);
+            return false;
+        }
+        if (to.hasAlpha())
+            source.convertInto(destination, true);
+        return true;
+    } catch (const std::exception& failure) {
+        reportOther(location, failure);
+        return false;
+    }
+}
