@@ -146,7 +146,6 @@ constexpr Format formats[] = {
 void fzenCmapChoose(const FzenTtTables& tables, FzenTtCharmap& map) {
     map.platform = 3;
     map.encoding = 1;
-    map.language = 0;
     for (const PreferredMap& preferred : preferredMaps)
         if (preferred.symbolSet == map.symbolSet)
             map.encoding = preferred.encoding;
@@ -155,16 +154,16 @@ void fzenCmapChoose(const FzenTtTables& tables, FzenTtCharmap& map) {
     if (!cmap || !name)
         return;
 
+    const bool isTraditional =
+        map.symbolSet == setSimplified && isTraditionalChinese(fzenNameLanguageFind(name, 3, 4));
     std::uint16_t fallback[2] = {0, 0};
     const unsigned count = cmap.has(0, 4) ? cmap.u16(2) : 0;
     for (unsigned i = 0; i < count && cmap.has(4 + 8 * i, 8); ++i) {
         const std::uint16_t platform = cmap.u16(4 + 8 * i);
         const std::uint16_t encoding = cmap.u16(6 + 8 * i);
-        const bool traditional = map.symbolSet == setSimplified && platform == 3 && encoding == 4 &&
-                                 isTraditionalChinese(fzenNameLanguageFind(name, 3, 4));
-        if ((platform == map.platform && encoding == map.encoding) || traditional) {
+        if (platform == map.platform &&
+            (encoding == map.encoding || (isTraditional && encoding == 4))) {
             map.encoding = encoding;
-            map.language = fzenNameLanguageFind(name, platform, encoding);
             return;
         }
         if (i < 2 && !(platform == 1 && encoding == 0)) {

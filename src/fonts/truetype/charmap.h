@@ -15,7 +15,6 @@ struct FzenTtCharmap {
     std::uint16_t askedPlatform, askedEncoding;
 
     std::uint16_t platform, encoding;  // platform 0xFFFF: none, codes have no glyphs
-    std::uint16_t language;            // of the font's names for this platform and encoding
     // Null without a map. The subtable starts behind its header; a code beyond it has glyph 0.
     std::uint16_t (*lookup)(const FzenTtBytes& subtable, std::uint32_t code);
     FzenTtBytes subtable;

@@ -22,8 +22,10 @@ constexpr int deepestNesting = 16;
 // Work that loading an element counts for: composites may repeat others again and again.
 constexpr std::int32_t elementWork = 64;
 
-// Work that a font's failing programs may waste in all; after that its glyphs fail at once.
-constexpr std::int64_t mostWasted = 16 * std::int64_t{fzenTtGlyphWork};
+// Few glyphs need more work than this. What a font takes beyond it is counted, and when it has
+// had enough, its glyphs fail at once: a document may have thousands of them.
+constexpr std::int32_t usualWork = 100000;
+constexpr std::int64_t mostExcess = 16 * std::int64_t{fzenTtGlyphWork};
 
 enum GlyphFlags : std::uint8_t {
     onCurveFlag = 1,
@@ -127,13 +129,11 @@ class Loader {
     Loader(FzenTtFont& font, bool hinted)
         : m_font(font), m_globals(font.globals), m_zone(font.zones[1]), m_hinted(hinted) {}
 
-    // Loads a glyph behind the `point` points and `contour` contours that are there already.
-    // `matrix` takes it to the device, from its own space of hinting.
     struct Place {
-        std::int32_t point, contour;
-        FzenTtMatrix matrix;
-        FzenTtSpace space;
-        bool turned;  // the component is mirrored
+        std::int32_t point, contour;  // as many are there already
+        FzenTtMatrix matrix;          // takes the glyph to the device
+        FzenTtSpace space;            // in which it is hinted
+        bool turned;                  // it is mirrored within its composite
         int depth;
     };
     Element load(std::uint32_t glyph, const Place& place);
@@ -141,6 +141,8 @@ class Loader {
   private:
     Element loadSimple(const FzenTtBytes& data, std::int32_t contours, const FzenTtMetrics& metrics,
                        const Place& place);
+    std::int32_t readContours(Cursor& cursor, std::int32_t contours, const Place& place);
+    void readPoints(Cursor& cursor, std::int32_t count, const Place& place);
     Element loadComposite(const FzenTtBytes& data, const FzenTtMetrics& metrics,
                           const Place& place);
     Element addComponent(const Component& component, const Element& before, const Place& place);
@@ -209,50 +211,53 @@ void Loader::readCoordinates(Cursor& cursor, std::int32_t* to, const std::uint8_
     cursor.offset = static_cast<std::uint64_t>(next - cursor.bytes.data);
 }
 
+// Reads where each contour ends; the number of points.
+std::int32_t Loader::readContours(Cursor& cursor, std::int32_t contours, const Place& place) {
+    if (place.contour + std::int64_t{contours} > m_font.contourRoom)
+        throw FzenTtFailure{fzenTtErrorContours};
+    std::int32_t last = -1;
+    for (std::int32_t i = 0; i < contours; ++i) {
+        const std::uint16_t end = cursor.u16();
+        if (end <= last)
+            throw FzenTtFailure{fzenTtErrorContours};
+        last = m_zone.contourEnds[place.contour + i] = end;
+        m_font.contourTurned[place.contour + i] = place.turned;
+    }
+    return last + 1;
+}
+
+void Loader::readPoints(Cursor& cursor, std::int32_t count, const Place& place) {
+    std::uint8_t* const flags = m_zone.onCurve + place.point;
+    for (std::int32_t i = 0; i < count;) {
+        const std::uint8_t flag = cursor.u8();
+        const std::int32_t times = flag & repeatFlag ? cursor.u8() + 1 : 1;
+        if (times > count - i)
+            throw FzenTtFailure{fzenTtErrorPoints};
+        std::fill_n(flags + i, times, flag);
+        i += times;
+    }
+    readCoordinates(cursor, m_zone.oox + place.point, flags, count, xShort, xSameOrPositive);
+    readCoordinates(cursor, m_zone.ooy + place.point, flags, count, yShort, ySameOrPositive);
+    for (std::int32_t i = 0; i < count; ++i)
+        flags[i] &= onCurveFlag;
+}
+
 Element Loader::loadSimple(const FzenTtBytes& data, std::int32_t contours,
                            const FzenTtMetrics& metrics, const Place& place) {
     Element element{0, contours};
+    Cursor cursor{data, 10};
     FzenTtCode program{};
-    std::int32_t xMin = 0;
-    if (place.contour + std::int64_t{contours} > m_font.contourRoom)
-        throw FzenTtFailure{fzenTtErrorContours};
     if (contours > 0) {
-        xMin = data.s16(2);
-        Cursor cursor{data, 10};
-        std::int32_t last = -1;
-        for (std::int32_t i = 0; i < contours; ++i) {
-            const std::uint16_t end = cursor.u16();
-            if (end <= last)
-                throw FzenTtFailure{fzenTtErrorContours};
-            last = m_zone.contourEnds[place.contour + i] = end;
-            m_font.contourTurned[place.contour + i] = place.turned;
-        }
-        element.points = last + 1;
+        element.points = readContours(cursor, contours, place);
         program.length = cursor.u16();
         program.start = cursor.take(program.length);
-        if (place.point + std::int64_t{element.points} + phantoms > m_font.pointRoom)
-            throw FzenTtFailure{fzenTtErrorPoints};
-
-        std::uint8_t* const flags = m_zone.onCurve + place.point;
-        for (std::int32_t i = 0; i < element.points;) {
-            const std::uint8_t flag = cursor.u8();
-            const std::int32_t times = flag & repeatFlag ? cursor.u8() + 1 : 1;
-            if (times > element.points - i)
-                throw FzenTtFailure{fzenTtErrorPoints};
-            std::fill_n(flags + i, times, flag);
-            i += times;
-        }
-        readCoordinates(cursor, m_zone.oox + place.point, flags, element.points, xShort,
-                        xSameOrPositive);
-        readCoordinates(cursor, m_zone.ooy + place.point, flags, element.points, yShort,
-                        ySameOrPositive);
-        for (std::int32_t i = 0; i < element.points; ++i)
-            flags[i] &= onCurveFlag;
-    } else if (place.point + std::int64_t{phantoms} > m_font.pointRoom) {
-        throw FzenTtFailure{fzenTtErrorPoints};
     }
+    if (place.point + std::int64_t{element.points} + phantoms > m_font.pointRoom)
+        throw FzenTtFailure{fzenTtErrorPoints};
+    if (element.points)
+        readPoints(cursor, element.points, place);
     scaleElement(element, place);
-    setPhantoms(element, xMin, metrics, place);
+    setPhantoms(element, contours > 0 ? data.s16(2) : 0, metrics, place);
     fit(element, program, place);
     return element;
 }
@@ -452,16 +457,16 @@ std::uint16_t loadHinted(FzenTtFont& font, std::uint32_t glyph, std::uint32_t sc
         loadGlyph(font, glyph, false);
         return fzenOk;
     }
-    if (font.programs.wasted > mostWasted)
+    if (font.programs.excess > mostExcess)
         return fzenTtErrorProgram;
+    std::uint16_t error = fzenOk;
     try {
         loadGlyph(font, glyph, true);
     } catch (const FzenTtFailure& failure) {
-        if (failure.error == fzenTtErrorProgram)
-            font.programs.wasted += fzenTtGlyphWork - globals.work;
-        throw;
+        error = failure.error;
     }
-    return fzenOk;
+    font.programs.excess += std::max(0, fzenTtGlyphWork - globals.work - usualWork);
+    return error;
 }
 
 // Counts the contours that have an inside, and finds the box of their points.

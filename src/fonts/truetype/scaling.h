@@ -52,7 +52,7 @@ struct FzenTtPrograms {
     State fontProgram, controlProgram;
     FzenTtMatrix controlSize;
     std::int32_t controlCompensation;
-    std::int64_t wasted;  // work of glyph programs that failed
+    std::int64_t excess;  // work of glyph programs beyond what is usual
 };
 
 // Allocates the technology's part of a font object with all its work areas, sized by 'maxp' and
