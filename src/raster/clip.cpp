@@ -57,7 +57,7 @@ cmnRectInt pntClipStack::pushGeometry(const xamlGeometry& geometry, ScanContext&
                                       int32_t bandX, const cmnRectInt& rect) {
     const cmnRectInt wanted = cmnRectIntersectTo(rect, cmnRectRoundOut(geometry.deviceBounds()));
     if (geometry.classify() == xamlFillClass::Rect) {
-        pushRect(cmnRectIntersectTo(wanted, geometry.rectBounds()));
+        pushRect(wanted);
         return cmnRectIntersectTo(wanted, entries_.back().rect);
     }
     Entry entry = inherit(wanted);

@@ -13,6 +13,9 @@ struct ScanContext;
 
 // The area that drawing may touch: a rectangle in device pixels, and within it a coverage mask,
 // null when the rectangle alone tells. Each push narrows it, each pop undoes one push.
+//
+// Drawing also hands a rectangle down from element to element, and touches nothing outside of it.
+// A clip that is a rectangle inside of the one in force narrows only that.
 class pntClipStack {
   public:
     // The format outlives the stack.
