@@ -4,11 +4,6 @@
 
 class xmlAttributes;
 
-// The dictionary of a page or canvas as a copy needs it: one that belongs to a part is shared,
-// another cloned. Null gives null.
-xamlUse<xamlResourceDictionary> xamlCloneDictionary(const xamlUse<xamlResourceDictionary>& from,
-                                                    xamlStClone& walker);
-
 // Groups elements under one transform, clip and opacity.
 class xamlCanvas : public xamlVisualOf<xamlParent> {
   public:
@@ -56,13 +51,7 @@ class xamlCanvas : public xamlVisualOf<xamlParent> {
     uint32_t computeFeatureBits() override;
 
   private:
-    void drawChildren(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
-                      pntBitmap& target);
     void drawGroup(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
                    pntBitmap& target);
 };
 using xamlCanvasRsc = xamlResourceOf<xamlCanvas>;
-
-// After an element of the page was drawn: takes it out of the tree when no later band needs it, and
-// its transparent elements off the list of the group being drawn. True when it went.
-bool xamlFinish(xamlElement& element, xamlStDraw& walker);

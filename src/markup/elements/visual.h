@@ -8,7 +8,7 @@
 #include "tree/element.h"
 #include "tree/walkers.h"
 
-class pntBitmapFeral;
+class xmlAttributes;
 
 // The places of an element's brushes.
 enum xamlBrushRole : uint32_t {
@@ -27,6 +27,38 @@ struct xamlVisualProperties {
     cmnRef<xamlGeometry> clip;
     std::u16string_view key;       // while the element is parsed
     std::u16string_view language;  // not kept
+};
+
+// Writes what an element uses: as an attribute, or where it takes an element as a property element
+// ("Path.Fill"), which comes after the element's start tag.
+class xamlPropertyWriter {
+  public:
+    xamlPropertyWriter(xamlStWrite& walker, xmlAttributes& attributes)
+        : walker(walker), attributes(attributes) {}
+
+    // Null adds nothing. Names are literals.
+    void addElement(std::u16string_view name, xamlNode* node) {
+        if (node)
+            elements_.push_back({name, node});
+    }
+    void add(std::u16string_view name, xamlGeometry* geometry);
+    void add(std::u16string_view name, xamlBrush* brush);
+    // An opacity mask, which can only be an attribute when it is a resource.
+    void addMask(xamlBrush* mask);
+
+    // Begins the element, with "LastRef" when the configuration wants it, and writes the property
+    // elements. The caller adds children and ends the element.
+    bool begin(std::u16string_view element);
+
+    xamlStWrite& walker;
+    xmlAttributes& attributes;
+
+  private:
+    struct Property {
+        std::u16string_view name;
+        xamlNode* node;
+    };
+    std::vector<Property> elements_;
 };
 
 // Base of canvases (over xamlParent), paths and glyph runs (over xamlElement). What one of them
@@ -48,7 +80,10 @@ class xamlVisualOf : public Base {
     // By xamlBrushRole.
     std::span<xamlUse<xamlBrush>> brushes() final { return brushes_; }
 
-    void rescope(xamlStClone& walker) override;
+    void rescope(xamlStClone& walker) override {
+        rescopeShared(walker);
+        rescopeOwn(walker);
+    }
     void instantiateShared(uint32_t mask) override;
     void trackResources(xamlTrackSet& used) override;
     bool prepareTextures(xamlStDraw& walker) override;
@@ -61,8 +96,15 @@ class xamlVisualOf : public Base {
     xamlVisualOf(xamlKind kind, xamlVisualProperties&& properties);
     // With copies of all that the other uses, and its flags.
     xamlVisualOf(const xamlVisualOf& other);
-    // Shared nodes are looked up again. `location` is that of exceptions.
-    xamlVisualOf(const xamlVisualOf& other, xamlStClone& walker, const char* location);
+    // Shared nodes are looked up again, others cloned. `location` is that of exceptions. With
+    // sharedOnly the caller calls cloneOwn afterwards.
+    xamlVisualOf(const xamlVisualOf& other, xamlStClone& walker, const char* location,
+                 bool sharedOnly = false);
+    void cloneOwn(const xamlVisualOf& other, xamlStClone& walker);
+    // The two halves of rescope. What a canvas uses by reference was found outside of it, what it
+    // owns may refer to the canvas's resources.
+    void rescopeShared(xamlStClone& walker);
+    void rescopeOwn(xamlStClone& walker);
 
     // What brushes, clip and opacity add to the feature bits.
     uint32_t visualFeatureBits();
@@ -73,10 +115,8 @@ class xamlVisualOf : public Base {
     // Moves a transform into clip and brushes, of which shared ones become private copies.
     void transformVisual(const cmnMatrix& transform);
 
-    // Writing: attributes, where they can be ones, then the property elements of the others, named
-    // after the element. The key of a resource is among the attributes.
-    void addVisualAttributes(xamlStWrite& walker, xmlAttributes& attributes);
-    bool writeVisualProperties(xamlStWrite& walker, std::u16string_view element);
+    // For writeAttributes: transform, clip, opacity, opacity mask, and the key of a resource.
+    void addVisual(xamlPropertyWriter& out);
 
     xamlUse<xamlBrush> brushes_[xamlRoleCount];
     cmnRef<xamlMatrix> renderTransform_;
@@ -86,25 +126,3 @@ class xamlVisualOf : public Base {
 
 extern template class xamlVisualOf<xamlElement>;
 extern template class xamlVisualOf<xamlParent>;
-
-// Writes a geometry as an attribute, or as the property element "element.name" when it can't be one
-// (xamlIsPropertyElement). Null writes nothing.
-bool xamlIsPropertyElement(const xamlNode* node);
-void xamlAddGeometry(xamlStWrite& walker, xmlAttributes& attributes, std::u16string_view name,
-                     const xamlGeometry* geometry);
-void xamlAddBrush(xamlStWrite& walker, xmlAttributes& attributes, std::u16string_view name,
-                  xamlBrush* brush);
-bool xamlWriteProperty(xamlStWrite& walker, std::u16string_view element, std::u16string_view name,
-                       xamlNode* node);
-
-// How an element paints a shape: narrows the mask to the clip in force, renders the element's
-// opacity mask, lets the brush paint through both, and adds the mask to the coverage bitmap (or
-// takes it out while the walker carves). All within the rectangle, which the mask holds.
-void xamlPaint(xamlElement& element, xamlBrush& brush, pntBitmapFeral& mask, const cmnRectInt& rect,
-               xamlStDraw& walker, pntBitmap* coverage, pntBitmap& target, uint32_t hints);
-// The last step of it.
-void xamlMergeCoverage(const xamlElement& element, const pntBitmap& mask, const cmnRectInt& rect,
-                       const xamlStDraw& walker, pntBitmap& coverage);
-// The largest x not above `left` that lies a multiple of 32 pixels from the band's edge: where
-// masks begin, so that their words and the band's hold the same pixels.
-int32_t xamlAlignLeft(int32_t left, int32_t bandX);

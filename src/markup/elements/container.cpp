@@ -1,0 +1,45 @@
+#include "markup/elements/container.h"
+
+#include "markup/draw_walker.h"
+
+namespace {
+
+bool overlap(const cmnRect& a, const cmnRect& b) {
+    return a.x1 > b.x0 && a.x0 < b.x1 && a.y1 > b.y0 && a.y0 < b.y1;
+}
+
+void finish(xamlElement& element, xamlStDraw& walker) {
+    if (walker.group) {
+        for (xamlIterator at(element); at.current(); at.next())
+            if (at.current()->isAnchored())
+                walker.group->removeMember(*at.current());
+    }
+    element.unlink();
+}
+
+}  // namespace
+
+void xamlDrawChildren(xamlParent& parent, const cmnRectInt& rect, xamlStDraw& walker,
+                      pntBitmap* coverage, pntBitmap& target) {
+    for (xamlElement *child = parent.firstChild(), *next; child; child = next) {
+        next = child->nextSibling();
+        const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(child->deviceBounds()), rect);
+        if (!cmnRectIsEmpty(part))
+            child->draw(part, walker, coverage, target);
+        if (walker.contentDepth == 0 && !overlap(child->deviceBounds(), walker.remaining))
+            finish(*child, walker);
+    }
+}
+
+xamlUse<xamlResourceDictionary> xamlCloneDictionary(const xamlUse<xamlResourceDictionary>& from,
+                                                    xamlStClone& walker) {
+    if (!from || from->isShared())
+        return from.again();
+    return xamlClone(*from, walker);
+}
+
+void xamlCollectDictionary(const xamlUse<xamlResourceDictionary>& dictionary,
+                           std::vector<opcPart*>& parts) {
+    if (dictionary && dictionary->isShared() && dictionary->part()->addUse() < 2)
+        parts.push_back(dictionary->part());
+}

@@ -1,0 +1,259 @@
+#include "markup/elements/visual.h"
+
+#include <cmath>
+
+#include "config/config.h"
+#include "foundation/xml_writer.h"
+#include "markup/brushes/image.h"
+#include "markup/draw_walker.h"
+#include "tree/attributes.h"
+
+namespace {
+
+constexpr const char* kUnresolvedBrush[xamlRoleCount] = {
+    "Failed to resolve opacity mask brush",
+    "Failed to resolve fill brush",
+    "Failed to resolve stroke brush",
+};
+constexpr const char* kUnresolvedTransform = "Failed to resolve transform matrix";
+constexpr const char* kUnresolvedClip = "Failed to resolve clip geometry";
+
+// The resource of the node's key in the walker's scopes. Null for a node that is none.
+template <class Node>
+cmnRef<Node> resolve(const Node* node, xamlStClone& walker, xamlResourceClass wanted,
+                     const char* location, const char* what) {
+    if (!node || !node->isShared())
+        return nullptr;
+    return cmnRef<Node>::adopt(
+        static_cast<Node*>(xamlResolveAgain(*node, walker, wanted, location, what).detach()));
+}
+
+}  // namespace
+
+void xamlPropertyWriter::add(std::u16string_view name, xamlGeometry* geometry) {
+    if (geometry && !geometry->writeAsValue(walker, attributes, name))
+        elements_.push_back({name, geometry});
+}
+
+void xamlPropertyWriter::add(std::u16string_view name, xamlBrush* brush) {
+    if (brush && !(brush->isShareable() && brush->writeAsValue(walker, attributes, name)))
+        elements_.push_back({name, brush});
+}
+
+void xamlPropertyWriter::addMask(xamlBrush* mask) {
+    if (mask && !(mask->isShared() && mask->writeAsValue(walker, attributes, u"OpacityMask")))
+        elements_.push_back({u"OpacityMask", mask});
+}
+
+bool xamlPropertyWriter::begin(std::u16string_view element) {
+    if (walker.configuration && walker.configuration->rutLastRefEnabled())
+        walker.writeLastRef(attributes);
+    if (!walker.writer.beginElement(element, walker.xps(), &attributes))
+        return false;
+    for (const Property& property : elements_) {
+        cmnString name(element);
+        name.appendChar(u'.');
+        name.append(property.name);
+        if (!walker.writer.beginElement(name.view(), walker.xps()) ||
+            !property.node->writeAttributes(walker) ||
+            !walker.writer.endElement(name.view(), walker.xps())) {
+            return false;
+        }
+    }
+    return true;
+}
+
+template <class Base>
+xamlVisualOf<Base>::xamlVisualOf(xamlKind kind, xamlVisualProperties&& properties)
+    : Base(kind),
+      renderTransform_(std::move(properties.renderTransform)),
+      clip_(std::move(properties.clip)),
+      opacity_(properties.opacity) {
+    brushes_[xamlRoleMask] = std::move(properties.opacityMask);
+}
+
+template <class Base>
+xamlVisualOf<Base>::xamlVisualOf(const xamlVisualOf& other)
+    : Base(other), opacity_(other.opacity_) {
+    this->flags_ = other.flags_;
+    for (uint32_t i = 0; i < xamlRoleCount; ++i)
+        brushes_[i] = other.brushes_[i].copy();
+    if (other.renderTransform_)
+        renderTransform_ = xamlCopy(*other.renderTransform_);
+    if (other.clip_)
+        clip_ = xamlCopy(*other.clip_);
+}
+
+template <class Base>
+xamlVisualOf<Base>::xamlVisualOf(const xamlVisualOf& other, xamlStClone& walker,
+                                 const char* location, bool sharedOnly)
+    : Base(other), opacity_(other.opacity_) {
+    this->flags_ = other.flags_;
+    for (uint32_t i = 0; i < xamlRoleCount; ++i)
+        brushes_[i] = resolve(other.brushes_[i].get(), walker, xamlResourceClass::Brush, location,
+                              kUnresolvedBrush[i]);
+    renderTransform_ = resolve(other.renderTransform_.get(), walker, xamlResourceClass::Matrix,
+                               location, kUnresolvedTransform);
+    clip_ =
+        resolve(other.clip_.get(), walker, xamlResourceClass::Geometry, location, kUnresolvedClip);
+    if (!sharedOnly)
+        cloneOwn(other, walker);
+}
+
+template <class Base>
+void xamlVisualOf<Base>::cloneOwn(const xamlVisualOf& other, xamlStClone& walker) {
+    for (uint32_t i = 0; i < xamlRoleCount; ++i)
+        if (other.brushes_[i] && !brushes_[i])
+            brushes_[i] = xamlClone(*other.brushes_[i], walker);
+    if (other.renderTransform_ && !renderTransform_)
+        renderTransform_ = xamlClone(*other.renderTransform_, walker);
+    if (other.clip_ && !clip_)
+        clip_ = xamlClone(*other.clip_, walker);
+}
+
+template <class Base>
+void xamlVisualOf<Base>::rescopeShared(xamlStClone& walker) {
+    constexpr const char* location = "xamlNode::rescope";
+    for (uint32_t i = 0; i < xamlRoleCount; ++i)
+        if (cmnRef<xamlBrush> brush = resolve(brushes_[i].get(), walker, xamlResourceClass::Brush,
+                                              location, kUnresolvedBrush[i]))
+            brushes_[i] = std::move(brush);
+    if (cmnRef<xamlMatrix> transform =
+            resolve(renderTransform_.get(), walker, xamlResourceClass::Matrix, location,
+                    kUnresolvedTransform))
+        renderTransform_ = std::move(transform);
+    if (cmnRef<xamlGeometry> clip =
+            resolve(clip_.get(), walker, xamlResourceClass::Geometry, location, kUnresolvedClip))
+        clip_ = std::move(clip);
+}
+
+template <class Base>
+void xamlVisualOf<Base>::rescopeOwn(xamlStClone& walker) {
+    for (xamlUse<xamlBrush>& brush : brushes_)
+        if (brush && !brush->isShared())
+            brush->rescope(walker);
+}
+
+template <class Base>
+void xamlVisualOf<Base>::instantiateShared(uint32_t mask) {
+    const bool all = mask == xamlFeatureAll;
+    for (xamlUse<xamlBrush>& brush : brushes_) {
+        if (brush && brush->isShared() && brush->featureBits() & mask)
+            brush.instantiate();
+        else if (brush && !brush->isShared())
+            brush->instantiateShared(mask);
+    }
+    if (renderTransform_ && renderTransform_->isShared() && all)
+        renderTransform_ = xamlCopy(*renderTransform_);
+    if (clip_ && clip_->isShared() && (all || clip_->featureBits() & mask))
+        clip_ = xamlCopy(*clip_);
+}
+
+template <class Base>
+void xamlVisualOf<Base>::trackResources(xamlTrackSet& used) {
+    const auto track = [&](xamlNode* node) {
+        if (!node)
+            return;
+        if (node->isShared() && !used.insert(node).second)
+            return;  // its own resources are in the set already
+        node->trackResources(used);
+    };
+    for (const xamlUse<xamlBrush>& brush : brushes_)
+        track(brush.get());
+    track(renderTransform_.get());
+    track(clip_.get());
+}
+
+template <class Base>
+bool xamlVisualOf<Base>::prepareTextures(xamlStDraw& walker) {
+    for (xamlUse<xamlBrush>& brush : brushes_) {
+        if (!brush)
+            continue;
+        if (brush->kind() == xamlKindVisualBrush) {
+            if (!brush->prepareTextures(walker))
+                return false;
+        } else if (brush->kind() == xamlKindImageBrush && brush->isShared() &&
+                   xamlImageNeedsConversion(static_cast<xamlImageBrush&>(*brush).image(),
+                                            walker.configuration)) {
+            brush.instantiate();
+        }
+    }
+    return true;
+}
+
+template <class Base>
+void xamlVisualOf<Base>::addRefParts() {
+    for (const xamlUse<xamlBrush>& brush : brushes_)
+        if (brush)
+            brush->addRefParts();
+}
+
+template <class Base>
+void xamlVisualOf<Base>::releaseParts() {
+    for (const xamlUse<xamlBrush>& brush : brushes_)
+        if (brush)
+            brush->releaseParts();
+}
+
+template <class Base>
+bool xamlVisualOf<Base>::collectPendingParts(std::vector<opcPart*>& parts) {
+    for (const xamlUse<xamlBrush>& brush : brushes_)
+        if (brush && !brush->collectPendingParts(parts))
+            return false;
+    return true;
+}
+
+template <class Base>
+void xamlVisualOf<Base>::collectParts(xamlStWrite& walker) {
+    for (const xamlUse<xamlBrush>& brush : brushes_)
+        if (brush)
+            brush->collectParts(walker);
+}
+
+template <class Base>
+uint32_t xamlVisualOf<Base>::visualFeatureBits() {
+    uint32_t bits = clip_ ? clip_->featureBits() : 0;
+    for (const xamlUse<xamlBrush>& brush : brushes_)
+        if (brush)
+            bits |= brush->featureBits();
+    if (brushes_[xamlRoleMask] || opacity_ != 1.0f)
+        bits |= xamlFeatureTransparency;
+    return bits;
+}
+
+template <class Base>
+cmnRect xamlVisualOf<Base>::clippedBounds(const cmnMatrix& transform, const cmnRect& clip) {
+    const cmnRect inside = clip_ ? clip_->localBounds(transform, clip) : clip;
+    xamlBrush* mask = opacityMask();
+    return mask ? mask->localBounds(transform, inside) : inside;
+}
+
+template <class Base>
+void xamlVisualOf<Base>::transformVisual(const cmnMatrix& transform) {
+    for (xamlUse<xamlBrush>& brush : brushes_) {
+        if (!brush || brush->kind() == xamlKindSolidColorBrush)
+            continue;
+        brush.instantiate();
+        brush->applyTransform(transform);
+    }
+    if (clip_) {
+        if (clip_->isShared())
+            clip_ = xamlCopy(*clip_);
+        clip_->applyTransform(transform);
+    }
+}
+
+template <class Base>
+void xamlVisualOf<Base>::addVisual(xamlPropertyWriter& out) {
+    if (renderTransform_)
+        renderTransform_->writeAsAttribute(out.walker, out.attributes, u"RenderTransform");
+    out.add(u"Clip", clip_.get());
+    if (std::fabs(opacity_ - 1.0f) >= FLT_EPSILON)
+        xamlAttribute_t::writeFloat(out.attributes, u"Opacity", opacity_);
+    out.addMask(opacityMask());
+    if (this->isShared())
+        out.attributes.add(u"Key", out.walker.key(), this->resourceKey());
+}
+
+template class xamlVisualOf<xamlElement>;
+template class xamlVisualOf<xamlParent>;
