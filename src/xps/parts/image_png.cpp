@@ -303,7 +303,7 @@ class InterlacedReader : public xpsImageReader {
           image_(image),
           info_(info),
           rowBytes_(info.format.rowBytes(info.width)) {}
-    uint64_t memory() const override { return slab_.size(); }
+    uint64_t memory() const override { return (slabEnd_ - slabBegin_) * rowBytes_; }
 
   protected:
     void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
@@ -316,10 +316,13 @@ class InterlacedReader : public xpsImageReader {
                 slabBegin_ = y;
                 slabEnd_ = static_cast<uint32_t>(
                     std::min<uint64_t>(height, y + std::max<uint64_t>(1, slabSize / rowBytes_)));
-                slab_.resize((slabEnd_ - slabBegin_) * rowBytes_);
-                decode(slabBegin_, slabEnd_, slab_.data(), rowBytes_);
+                slab_.reset();
+                slab_.reset(cmnAllocArray<uint8_t>((slabEnd_ - slabBegin_) * rowBytes_));
+                if (!slab_)
+                    throw std::bad_alloc();
+                decode(slabBegin_, slabEnd_, slab_.get(), rowBytes_);
             }
-            std::memcpy(rows, slab_.data() + (y - slabBegin_) * rowBytes_, rowBytes_);
+            std::memcpy(rows, slab_.get() + (y - slabBegin_) * rowBytes_, rowBytes_);
         }
     }
     uint32_t passRows(uint32_t row) override { return row; }
@@ -340,7 +343,7 @@ class InterlacedReader : public xpsImageReader {
     xpsImage& image_;
     const xpsImageInfo& info_;
     uint64_t rowBytes_;
-    xpsBytes slab_;
+    cmnBlock<uint8_t[]> slab_;
     uint32_t slabBegin_ = 0;
     uint32_t slabEnd_ = 0;
 };
