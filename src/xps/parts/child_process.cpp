@@ -35,6 +35,13 @@ constexpr int longestStep = 60 * 1000;  // milliseconds
     _exit(0);
 }
 
+[[noreturn]] void fail() {
+    static constexpr char location[] = "xpsChildProcess::xpsChildProcess";
+    const int error = errno;
+    cmnErrorLog::Add(7, 5, cmnRecordAndThrow, location, "No process to be had; err: %d", error);
+    throw cmnException(location, "No process to be had; err: %d", error);
+}
+
 }  // namespace
 
 xpsSharedMemory::xpsSharedMemory(size_t size) : size_(size) {
@@ -51,7 +58,7 @@ xpsSharedMemory::~xpsSharedMemory() {
 xpsChildProcess::xpsChildProcess(Step step, void* context) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets))
-        throw cmnException("xpsChildProcess::xpsChildProcess", "No sockets; err: %d", errno);
+        fail();
     process_ = fork();
     if (process_ == 0)
         serve(sockets[1], step, context);
@@ -59,7 +66,7 @@ xpsChildProcess::xpsChildProcess(Step step, void* context) {
     socket_ = sockets[0];
     if (process_ < 0) {
         close(socket_);
-        throw cmnException("xpsChildProcess::xpsChildProcess", "No process; err: %d", errno);
+        fail();
     }
 }
 

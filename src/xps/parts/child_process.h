@@ -31,7 +31,7 @@ class xpsChildProcess {
     // failed. It sees the memory as it was when the child was made, and what steps before it did.
     using Step = int32_t (*)(void* context);
 
-    // Throws cmnException when there is no process to be had.
+    // Throws, after an event, when there is no process to be had.
     xpsChildProcess(Step step, void* context);
     ~xpsChildProcess();  // ends the child
     xpsChildProcess(const xpsChildProcess&) = delete;

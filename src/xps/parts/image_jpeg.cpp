@@ -28,7 +28,7 @@ class Decompressor {
     Decompressor(xpsImage& image, const char* location)
         : image_(image),
           location_(location),
-          stream_(xpsImageStream(image, opcOpenRead, location)) {
+          stream_(xpsImageStream(image, opcOpenRead | opcOpenForward, location)) {
         input_.resize(inputSize);
         codec_.err = jpeg_std_error(&errors_);
         codec_.client_data = this;

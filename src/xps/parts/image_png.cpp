@@ -49,7 +49,8 @@ struct Chunks {
 };
 
 void readChunks(xpsImage& image, Chunks& chunks) {
-    const cmnRef<cmnStream> stream = xpsImageStream(image, opcOpenRead, queryLocation);
+    const cmnRef<cmnStream> stream =
+        xpsImageStream(image, opcOpenRead | opcOpenForward, queryLocation);
     uint64_t size;
     if (!image.querySize(size))
         size = INT32_MAX;
@@ -254,7 +255,8 @@ class Codec {
 class File : public Codec {
   public:
     File(xpsImage& image, const xpsImageInfo& info)
-        : Codec(image, location, xpsImageStream(image, opcOpenRead, location), false) {
+        : Codec(image, location, xpsImageStream(image, opcOpenRead | opcOpenForward, location),
+                false) {
         run([&] {
             // Chunks that change no pixel here. Their damage does not matter either.
             static const uint8_t passed[] =

@@ -48,6 +48,29 @@ TEST_CASE("a decode checks its rectangle and its memory") {
     CHECK(images.log.count() == 7);
 }
 
+TEST_CASE("embedded profiles come out as they went in") {
+    const std::string profile = "/usr/share/color/icc/ITULab.icc";  // several JPEG markers long
+    TestFolder folder;
+    TestImages images;
+    folder.write("in.pnm", writePixmap(testPixmap(33, 9, 3, 255)));
+    REQUIRE(folder.run("cp " + profile +
+                       " p.icc && cjpeg in.pnm > a.jpg && pnmtopng in.pnm > a.png "
+                       "2> log && pamtotiff -truecolor in.pnm > a.tif 2> log && "
+                       "exiftool -q '-icc_profile<=p.icc' a.jpg a.png a.tif 2> log"));
+    const struct {
+        uint32_t kind;
+        const char* name;
+    } files[] = {{opcKindJpeg, "a.jpg"}, {opcKindPng, "a.png"}, {opcKindTiff, "a.tif"}};
+    for (const auto& [kind, name] : files) {
+        INFO(std::string(name));
+        const auto image = images.open(kind, folder.read(name));
+        const uint8_t* data = nullptr;
+        uint32_t size = 0;
+        REQUIRE(image->embeddedProfile(data, size));
+        CHECK((std::string(reinterpret_cast<const char*>(data), size) == folder.read("p.icc")));
+    }
+}
+
 TEST_CASE("images drawn in bands side by side keep their decoders") {
     TestFolder folder;
     TestImages images;
