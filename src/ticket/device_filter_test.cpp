@@ -1,4 +1,5 @@
 #include "config/test_configuration.h"
+#include "foundation/test_text.h"
 #include "ticket/settings/sheet.h"
 #include "ticket/test_ticket.h"
 

@@ -1,7 +1,5 @@
 // What holds for a page are the settings of its own ticket, completed from its document's,
 // completed from the job's.
-#include <unordered_set>
-
 #include "foundation/containers.h"
 #include "ticket/classify.h"
 #include "ticket/settings/duplex.h"
@@ -41,20 +39,6 @@ cmnRef<ptTicket> ptTicket::merge(ptTicket* higher, ptTicket* lower, bool* failed
 }
 
 void ptTicket::complete(const ptTicket& higher) {
-    struct Key {
-        ptNodeKind kind;
-        xmlName_t name;
-        bool operator==(const Key&) const = default;
-    };
-    struct KeyHash {
-        size_t operator()(const Key& key) const noexcept {
-            return NameHash()(key.name) * 8 + key.kind;
-        }
-    };
-    std::unordered_set<Key, KeyHash> own;
-    for (const ptNode::Owner& node : root_.children())
-        own.insert({node->kind(), node->name()});
-
     cmnSet declared;
     for (const xmlNamespace* ns : namespaces_)
         declared.set(ns->id());
@@ -64,21 +48,23 @@ void ptTicket::complete(const ptTicket& higher) {
     weight_ += higher.weight_;
 
     // An entry may be markup in one ticket and a setting in the other: then, too, the own one wins.
-    for (const ptNode::Owner& node : higher.root_.children()) {
-        const uint32_t id = ptClassify(node->kind(), node->name());
-        if (!own.contains({node->kind(), node->name()}) && !(id < ptIdCount && settings_[id]))
-            root_.appendChild(node->clone());
-    }
-    indexParameters();
-    resolve(root_);
+    std::array<bool, ptIdCount> isOwn;
     for (uint32_t id = 0; id < ptIdCount; ++id) {
         const ptElement* setting = higher.settings_[id].get();
-        if (!setting || settings_[id])
-            continue;
-        const xmlName_t name = setting->name().in(names());
-        if (!own.contains({ptKindFeature, name}) && !own.contains({ptKindProperty, name}))
-            settings_[id] = setting->clone(*this);
+        const xmlName_t name = setting ? setting->name().in(names()) : xmlName_t();
+        isOwn[id] =
+            settings_[id] || findEntry(ptKindFeature, name) || findEntry(ptKindProperty, name);
     }
+    for (const ptNode::Owner& node : higher.root_.children()) {
+        const uint32_t id = ptClassify(node->kind(), node->name());
+        if (!findEntry(node->kind(), node->name()) && !(id < ptIdCount && isOwn[id]))
+            root_.appendChild(node->clone());
+    }
+    indexEntries();
+    resolve(root_);
+    for (uint32_t id = 0; id < ptIdCount; ++id)
+        if (higher.settings_[id] && !isOwn[id])
+            settings_[id] = higher.settings_[id]->clone(*this);
     if (exceptions_.empty())
         for (const auto& entry : higher.exceptions_)
             exceptions_.push_back(entry->clone(*this));

@@ -1,3 +1,4 @@
+#include "foundation/test_text.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/sheet.h"
 #include "ticket/test_ticket.h"

@@ -28,6 +28,17 @@ class ptException : public std::exception {
     const uint32_t code;
 };
 
+template <class T>
+using ptVector = std::vector<T, cmnAllocator<T>>;
+
+// A value that settings share with their copies in other tickets.
+template <class T>
+using ptShared = std::shared_ptr<const T>;
+template <class T>
+ptShared<T> ptShare(T value) {
+    return std::allocate_shared<const T>(cmnAllocator<T>(), std::move(value));
+}
+
 // A name of the ticket vocabulary, as constants hold it.
 struct ptWord {
     const char16_t* text = u"";
@@ -43,6 +54,11 @@ constexpr ptWord ptKeyword(const char16_t* text) noexcept {
 }
 constexpr ptWord ptPrivate(const char16_t* text) noexcept {
     return {text, xmlNsPrivateTicket};
+}
+
+// The characters that may begin a name.
+constexpr bool ptNameStartClass(char16_t c) noexcept {
+    return (cmnLower(c) >= u'a' && cmnLower(c) <= u'z') || c == u':' || c == u'_';
 }
 
 enum ptNodeKind : uint8_t {
@@ -63,7 +79,7 @@ class ptValue;
 class ptNode : public cmnHeapObject {
   public:
     using Owner = std::unique_ptr<ptNode>;
-    using Children = std::vector<Owner, cmnAllocator<Owner>>;
+    using Children = ptVector<Owner>;
 
     explicit ptNode(ptNodeKind kind, const xmlName_t& name = {}) : kind_(kind), name_(name) {}
     ptNode(const ptNode& other);  // with copies of all children

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "foundation/xml_reader.h"
 #include "ticket/nodes.h"
 
@@ -13,7 +11,7 @@ class ptTicketReader : public xmlConsumer {
     static constexpr size_t maxWeight = size_t{256} << 20;
 
     // Both are filled while reading: the tree, and the namespaces declared at its root.
-    ptTicketReader(ptNode& root, std::vector<const xmlNamespace*>& namespaces)
+    ptTicketReader(ptNode& root, ptVector<const xmlNamespace*>& namespaces)
         : root_(root), namespaces_(namespaces) {}
 
     // About the bytes that the tree takes.
@@ -30,8 +28,8 @@ class ptTicketReader : public xmlConsumer {
     bool add(size_t weight) noexcept;
 
     ptNode& root_;
-    std::vector<const xmlNamespace*>& namespaces_;
-    std::vector<ptNode*> open_;
+    ptVector<const xmlNamespace*>& namespaces_;
+    ptVector<ptNode*> open_;
     cmnString text_;  // of the open value
     size_t weight_ = 0;
 };

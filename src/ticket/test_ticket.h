@@ -6,7 +6,6 @@
 #include <string>
 
 #include "foundation/file_streams.h"
-#include "foundation/test_text.h"
 #include "package/test_package.h"
 #include "ticket/ticket.h"
 

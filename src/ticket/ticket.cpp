@@ -57,7 +57,7 @@ ptTicket::ptTicket(const ptTicket& other, bool enter)
       namespaces_(other.namespaces_),
       root_(other.root_) {
     set(opcPartWritten | opcPartDiscarded, false);
-    indexParameters();
+    indexEntries();
     resolve(root_);
     for (uint32_t id = 0; id < ptIdCount; ++id)
         if (other.settings_[id])
@@ -94,16 +94,17 @@ void ptTicket::relationshipsClear() {
 }
 
 uint32_t ptTicket::release(uint32_t n) {
-    if (tableOwned())
-        try {
-            return opcPartManaged::release(n);
-        } catch (const std::exception&) {
-            return references();  // its data could not be dropped, which has been recorded
-        }
-    const uint32_t left = opcPart::release(n);
-    if (!left && n)
-        delete this;
-    return left;
+    if (!tableOwned()) {
+        const uint32_t left = opcPart::release(n);
+        if (!left && n)
+            delete this;
+        return left;
+    }
+    try {
+        return opcPartManaged::release(n);
+    } catch (const std::exception&) {
+        return references();  // its data could not be dropped, which has been recorded
+    }
 }
 
 bool ptTicket::write(opcPackage& output) {
@@ -165,7 +166,7 @@ bool ptTicket::parseElements(cmnStream* stream) {
     if (result != xmlParseDone)
         return false;
     scopeFilter();
-    indexParameters();
+    indexEntries();
     if (!resolve(root_)) {
         note(1, "%ls: Print ticket refers to a missing parameter, or has a malformed option name",
              name());
@@ -174,11 +175,15 @@ bool ptTicket::parseElements(cmnStream* stream) {
     return buildSettings();
 }
 
-void ptTicket::indexParameters() {
-    parameters_.clear();
+void ptTicket::indexEntries() {
+    entries_.clear();
     for (const ptNode::Owner& node : root_.children())
-        if (node->kind() == ptKindParameterInit)
-            parameters_.try_emplace(node->name(), static_cast<ptParameterInit*>(node.get()));
+        entries_.try_emplace({node->kind(), node->name()}, node.get());
+}
+
+ptNode* ptTicket::findEntry(ptNodeKind kind, const xmlName_t& name) const noexcept {
+    const auto found = entries_.find({kind, name});
+    return found == entries_.end() ? nullptr : found->second;
 }
 
 // Gives options their names that stand in properties, and references their parameters. False at
@@ -214,6 +219,7 @@ bool ptTicket::buildSettings() {
         if (!(good = buildSetting(entry)))
             break;
     std::erase(root_.children(), nullptr);
+    indexEntries();
     relateProfiles();
     dropUnusedParameters();
     return good;
@@ -280,14 +286,9 @@ void ptTicket::spend(size_t length) {
 
 // --- parameters ---
 
-ptParameterInit* ptTicket::findParameter(const xmlName_t& name) const noexcept {
-    const auto found = parameters_.find(name);
-    return found == parameters_.end() ? nullptr : found->second;
-}
-
 ptParameterInit& ptTicket::addParameter(std::unique_ptr<ptParameterInit> parameter) {
     auto& added = static_cast<ptParameterInit&>(root_.appendChild(std::move(parameter)));
-    parameters_.try_emplace(added.name(), &added);
+    entries_.try_emplace({ptKindParameterInit, added.name()}, &added);
     return added;
 }
 
@@ -305,7 +306,7 @@ void ptTicket::dropUnusedParameters() {
                static_cast<const ptParameterInit&>(*node).abandoned();
     });
     if (dropped)
-        indexParameters();
+        indexEntries();
 }
 
 // --- getters ---
@@ -333,26 +334,26 @@ bool ptTicket::duplexGet() const noexcept {
     return duplex && duplex->code() != ptOneSided;
 }
 
-const cmnString* ptTicket::text(ptNodeKind kind, const ptWord& name) const noexcept {
-    const ptNode* node = root_.findChild(kind, name);
+const cmnString* ptTicket::textOf(ptNodeKind kind, const ptWord& name) const noexcept {
+    const ptNode* node = findEntry(kind, name.in(names()));
     const ptValue* value = node ? node->value() : nullptr;
     return value ? value->string() : nullptr;
 }
 
 const cmnString* ptTicket::jobNameGet() const noexcept {
-    return text(ptKindProperty, ptKeyword(u"JobName"));
+    return textOf(ptKindProperty, ptKeyword(u"JobName"));
 }
 
 const cmnString* ptTicket::jobCommentGet() const noexcept {
-    return text(ptKindParameterInit, ptKeyword(u"JobComment"));
+    return textOf(ptKindParameterInit, ptKeyword(u"JobComment"));
 }
 
 const cmnString* ptTicket::documentNameGet() const noexcept {
-    return text(ptKindProperty, ptKeyword(u"DocumentName"));
+    return textOf(ptKindProperty, ptKeyword(u"DocumentName"));
 }
 
 const cmnString* ptTicket::documentCommentGet() const noexcept {
-    return text(ptKindProperty, ptPrivate(u"DocumentComment"));
+    return textOf(ptKindProperty, ptPrivate(u"DocumentComment"));
 }
 
 bool ptTicket::featureOptionNameGet(const xmlName_t& feature, xmlName_t* option) const noexcept {
@@ -362,13 +363,11 @@ bool ptTicket::featureOptionNameGet(const xmlName_t& feature, xmlName_t* option)
         *option = setting->optionName(names());
         return true;
     }
-    for (const ptNode::Owner& node : root_.children())
-        if (node->kind() == ptKindFeature && node->name() == feature)
-            if (const ptNode* selected = node->firstOption()) {
-                *option = selected->name();
-                return true;
-            }
-    return false;
+    const ptNode* node = findEntry(ptKindFeature, feature);
+    const ptNode* selected = node ? node->firstOption() : nullptr;
+    if (selected)
+        *option = selected->name();
+    return selected;
 }
 
 // --- setters ---
@@ -454,7 +453,7 @@ bool ptTicket::pageOrientationSet(uint32_t code) noexcept {
 // --- writing ---
 
 // Adds the namespaces of all names below the node.
-static void collectNamespaces(const ptNode& node, std::vector<const xmlNamespace*>& list,
+static void collectNamespaces(const ptNode& node, ptVector<const xmlNamespace*>& list,
                               cmnSet& present) {
     auto add = [&](const xmlNamespace* ns) {
         if (ns && !present.test(ns->id())) {
@@ -484,7 +483,7 @@ bool ptTicket::serialize(cmnStream* stream) const noexcept try {
         build(*entry);
 
     // Names in values need their namespaces declared around them, whatever the source declared.
-    std::vector<const xmlNamespace*> declared = namespaces_;
+    ptVector<const xmlNamespace*> declared = namespaces_;
     cmnSet present;
     for (const xmlNamespace* ns : declared)
         present.set(ns->id());

@@ -32,7 +32,8 @@ class ptTicket : public opcPartManaged {
     ptTicket(const char16_t* name, opcPackage* package);
     // New and empty.
     explicit ptTicket(opcPackage* package);
-    // A copy; one that is not entered in the part table belongs to whoever made it.
+    // A copy of a loaded ticket; one that is not entered in the part table belongs to whoever made
+    // it.
     ptTicket(const ptTicket& other, bool enter);
     ~ptTicket() override;
 
@@ -50,7 +51,7 @@ class ptTicket : public opcPartManaged {
     }
     const ptElement* slot(uint32_t id) const noexcept { return settings_[id].get(); }
     // The entries for single pages, in the order of the ticket. Their ids tell their classes.
-    using Settings = std::vector<std::unique_ptr<ptElement>>;
+    using Settings = ptVector<std::unique_ptr<ptElement>>;
     const Settings& exceptions() const noexcept { return exceptions_; }
     // What no setting stands for.
     const ptNode& tree() const noexcept { return root_; }
@@ -110,29 +111,40 @@ class ptTicket : public opcPartManaged {
     // For settings that move in: uses the own parameter of the same name as another ticket's, which
     // is copied when there is none.
     ptParameterUse use(const ptParameterUse& other);
-    ptParameterInit* findParameter(const xmlName_t& name) const noexcept;
+    ptParameterInit* findParameter(const xmlName_t& name) const noexcept {
+        return static_cast<ptParameterInit*>(findEntry(ptKindParameterInit, name));
+    }
     ptParameterInit& addParameter(std::unique_ptr<ptParameterInit> parameter);
     // To be called for each text that settings take apart. A small ticket may refer to a long text
     // many times; throws when that would go too far.
     void spend(size_t length);
 
   private:
-    struct NameHash {
-        size_t operator()(const xmlName_t& name) const noexcept {
-            return std::hash<std::u16string_view>()(name.text) ^ name.nsId();
+    template <class Key, class Value, class Hash = std::hash<Key>>
+    using Map = std::unordered_map<Key, Value, Hash, std::equal_to<Key>,
+                                   cmnAllocator<std::pair<const Key, Value>>>;
+    struct EntryKey {
+        ptNodeKind kind;
+        xmlName_t name;
+        bool operator==(const EntryKey&) const = default;
+    };
+    struct EntryHash {
+        size_t operator()(const EntryKey& key) const noexcept {
+            return std::hash<std::u16string_view>()(key.name.text) + key.name.nsId() * 8 + key.kind;
         }
     };
 
     bool parseElements(cmnStream* stream);
     void scopeFilter();
-    void indexParameters();
+    void indexEntries();
+    ptNode* findEntry(ptNodeKind kind, const xmlName_t& name) const noexcept;
     bool resolve(ptNode& node);
     bool buildSettings();
     bool buildSetting(ptNode::Owner& entry);
     void relateProfiles();
     void dropUnusedParameters();
 
-    const cmnString* text(ptNodeKind kind, const ptWord& name) const noexcept;
+    const cmnString* textOf(ptNodeKind kind, const ptWord& name) const noexcept;
     template <class Setting>
     uint32_t copies() const noexcept;
     template <class Setting>
@@ -154,14 +166,14 @@ class ptTicket : public opcPartManaged {
     bool failed_ = false;
     size_t weight_ = 0;  // about the bytes that the content takes
     size_t spent_ = 0;
-    std::vector<const xmlNamespace*> namespaces_;  // that the ticket declares at its root
+    ptVector<const xmlNamespace*> namespaces_;  // that the ticket declares at its root
     ptNode root_{ptKindRoot};
-    std::unordered_map<xmlName_t, ptParameterInit*, NameHash>
-        parameters_;  // the first of each name
+    // The top level of the tree: the first entry of each kind and name.
+    Map<EntryKey, ptNode*, EntryHash> entries_;
     std::array<std::unique_ptr<ptElement>, ptIdCount> settings_;
     Settings exceptions_;
     cmnRef<ptTicket> filtered_;
-    std::unordered_map<uint32_t, cmnRef<ptTicket>> merged_;  // by the other ticket's number
+    Map<uint32_t, cmnRef<ptTicket>> merged_;  // by the other ticket's number
     size_t mergedWeight_ = 0;
 };
 

@@ -1,5 +1,9 @@
 #include "ticket/ticket.h"
 
+#include <random>
+
+#include "config/test_configuration.h"
+#include "foundation/test_text.h"
 #include "ticket/settings/binding.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/duplex.h"
@@ -265,4 +269,145 @@ TEST_CASE("written into a package and read from there") {
     again->lowerScope(ptScopePage);
     REQUIRE(again->load());
     CHECK(again->get<ptPageMirrorImage>()->code() == ptMirrorWidth);
+}
+
+namespace {
+
+// Tickets of random shape, made of words that mean something somewhere.
+class RandomTicket {
+  public:
+    explicit RandomTicket(uint32_t seed) : random_(seed) {}
+
+    // One top-level entry, sound or not.
+    std::string entry() {
+        const char* feature = features[pick(std::size(features))];
+        return pick(8) ? F(feature, option() + (pick(2) ? inner() : "") + (pick(3) ? "" : inner()))
+                       : Init(feature, value());
+    }
+    // Parameters, and some of the given entries.
+    std::string entries(const std::vector<std::string>& sound) {
+        std::string all = Init("psk:Int", V(pick(5) - 1)) + Init("psk:Text", V("1,3"));
+        for (int i = pick(8); i >= 0; --i)
+            all += sound[pick(sound.size())];
+        return all;
+    }
+    int pick(size_t count) { return static_cast<int>(random_() % count); }
+
+  private:
+    static constexpr const char* features[] = {"psk:DocumentBinding",
+                                               "psk:JobBindAllDocuments",
+                                               "psk:PageCopies",
+                                               "psk:PageScaling",
+                                               "psk:DocumentNUp",
+                                               "psk:PageMediaSize",
+                                               "kel:DocumentCoverFront",
+                                               "kel:DocumentPageRanges",
+                                               "psk:DocumentPageRanges",
+                                               "kel:DocumentInterleaves",
+                                               "kel:DocumentMediaException1",
+                                               "kel:DocumentBlankSheetException2",
+                                               "psk:PageSourceColorProfile",
+                                               "psk:DocumentDuplex",
+                                               "psk:PageBlendColorSpace",
+                                               "psk:PageDestinationColorProfile",
+                                               "ns0000:Own"};
+    static constexpr const char* options[] = {"psk:None",
+                                              "psk:BindLeft",
+                                              "psk:Booklet",
+                                              "psk:Custom",
+                                              "psk:CustomSquare",
+                                              "psk:ISOA4",
+                                              "kel:PrintBoth",
+                                              "kel:OddPages",
+                                              "kel:SpecifiedPages",
+                                              "kel:BlankInterleaves",
+                                              "kel:AfterExceptionPages",
+                                              "psk:RGB",
+                                              "psk:TwoSidedLongEdge",
+                                              "psk:ICCProfile",
+                                              "psk:Application",
+                                              "kel:Corner",
+                                              "psk:TopLeft",
+                                              "ns0000:Own",
+                                              ""};
+    static constexpr const char* properties[] = {"psk:BindingGutter",
+                                                 "psk:OffsetWidth",
+                                                 "psk:ScaleWidth",
+                                                 "psk:ScaleHeight",
+                                                 "psk:Scale",
+                                                 "psk:PagesPerSheet",
+                                                 "psk:MediaSizeWidth",
+                                                 "kel:Pages",
+                                                 "psk:SourceColorProfileURI",
+                                                 "psk:URI",
+                                                 "psk:DuplexMode",
+                                                 "kel:BorderWidth",
+                                                 "kel:BorderLength",
+                                                 "psk:OptionName"};
+    static constexpr const char* inners[] = {"kel:MediaType",
+                                             "kel:InputBin",
+                                             "kel:MediaSize",
+                                             "kel:ExceptionUsage",
+                                             "kel:Stage",
+                                             "kel:NUpBorders",
+                                             "psk:PresentationDirection",
+                                             "psk:ScaleOffsetAlignment"};
+
+    std::string value() {
+        return pick(3) ? V(pick(9)) : pick(2) ? V("1-2") : V("QName", "psk:Manual");
+    }
+    std::string option() {
+        std::string content;
+        for (int i = pick(4); i > 0; --i)
+            content += S(properties[pick(std::size(properties))],
+                         pick(3) ? Ref(pick(3) ? "psk:Int" : "psk:Text") : value());
+        return O(options[pick(std::size(options))], content);
+    }
+    std::string inner() {
+        std::string all;
+        for (int i = pick(4); i > 0; --i)
+            all += F(inners[pick(std::size(inners))], option());
+        return all;
+    }
+
+    std::minstd_rand random_;
+};
+
+}  // namespace
+
+TEST_CASE("whatever a ticket holds, it is written as a ticket that says the same") {
+    cfgSettings settings;
+    settings.bookletEnabled = settings.bindingShiftEnabled = settings.scalingEnabled = true;
+    const TestConfiguration configuration(settings);
+    RandomTicket random(1);
+    std::vector<std::string> sound;
+    for (int i = 0; i < 2000; ++i) {
+        const std::string entry = random.entry();
+        TicketTest test;
+        test.add(Init("psk:Int", V(2)) + Init("psk:Text", V("1,3")) + entry);
+        if (test.loaded)
+            sound.push_back(entry);
+    }
+    REQUIRE(sound.size() > 300);
+
+    int unstable = 0, unmerged = 0;
+    for (int i = 0; i < 600; ++i) {
+        TicketTest test;
+        ptTicket& job = test.add("");
+        ptTicket& document = test.add(random.entries(sound));
+        ptTicket& page = test.add(random.entries(sound));
+        const auto merged = document.merge(page);
+        const auto twice = merged ? job.merge(*merged) : nullptr;
+        if (!twice || !twice->filter(configuration)) {
+            ++unmerged;
+            continue;
+        }
+        for (const ptTicket* ticket : {&document, twice.get()}) {
+            const std::string written = TicketTest::written(*ticket);
+            const ptTicket& again = test.add(written);
+            unstable += !test.loaded || TicketTest::written(again) != written;
+        }
+    }
+    CHECK(unstable == 0);
+    CHECK(unmerged == 0);
 }

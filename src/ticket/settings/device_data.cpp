@@ -23,13 +23,13 @@ const char* itemFormat(uint32_t id) {
 }  // namespace
 
 ptDeviceData::ptDeviceData(uint32_t id, const ptNode& property) : ptElement(id) {
-    auto items = std::make_shared<std::vector<cmnString>>();
+    ptVector<cmnString> items;
     for (const ptNode::Owner& child : property.children()) {
         if (child->kind() == ptKindValue) {
             const cmnString* text = static_cast<const ptValue&>(*child).string();
             if (!text)
                 throw ptException(ptMalformed);
-            items->push_back(*text);
+            items.push_back(*text);
         } else if (child->kind() == ptKindProperty && child->name().text == dataType) {
             const cmnString& type = textOf(*child);
             const bool base64 = type == u"BinaryBase64";
@@ -39,10 +39,10 @@ ptDeviceData::ptDeviceData(uint32_t id, const ptNode& property) : ptElement(id) 
         } else if (child->kind() == ptKindProperty) {
             if (type_ == Type::Unknown)
                 throw ptException(ptMalformed);
-            items->push_back(textOf(*child));
+            items.push_back(textOf(*child));
         }
     }
-    items_ = std::move(items);
+    items_ = ptShare(std::move(items));
 }
 
 ptNode::Owner ptDeviceData::buildNode(const xmlNamespaceTbl& names) const {

@@ -1,8 +1,6 @@
 // Data that tickets carry for the device module or the printer, and that the system only hands on.
 #pragma once
 
-#include <vector>
-
 #include "ticket/setting.h"
 
 class ptDeviceData : public ptElement {
@@ -12,7 +10,7 @@ class ptDeviceData : public ptElement {
         : ptElement(id), items_(source.items_), type_(source.type_) {}
 
     // In the order of the ticket.
-    const std::vector<cmnString>& items() const noexcept { return *items_; }
+    const ptVector<cmnString>& items() const noexcept { return *items_; }
     // The items are Base64 text, else plain text.
     bool isBase64() const noexcept { return type_ == Type::Base64; }
 
@@ -21,7 +19,7 @@ class ptDeviceData : public ptElement {
   private:
     enum class Type : uint8_t { Unknown, Text, Base64 };
 
-    std::shared_ptr<const std::vector<cmnString>> items_;  // shared with copies
+    ptShared<ptVector<cmnString>> items_;  // shared with copies
     Type type_ = Type::Unknown;
 };
 

@@ -41,7 +41,7 @@ ptDocumentException::ptDocumentException(uint32_t id, const ptNode& feature, uin
     : ptElement(id), number_(number), usage_(usages, usageOf(feature)) {
     const std::u16string_view text = usage_.parameter(0).string();
     ticket.spend(text.size());
-    pages_ = std::make_shared<const Pages>(parsePages(text));
+    pages_ = ptShare(parsePages(text));
 }
 
 ptDocumentException::ptDocumentException(const ptDocumentException& source, ptTicket& owner)

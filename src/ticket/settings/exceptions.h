@@ -2,9 +2,6 @@
 // of exceptions, numbered, any number of them.
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include "ticket/settings/media.h"
 #include "ticket/settings/option.h"
 
@@ -18,7 +15,7 @@ enum ptBlankPlacement : uint32_t { ptBeforeExceptionPages, ptAfterExceptionPages
 
 class ptDocumentException : public ptElement {
   public:
-    using Pages = std::vector<uint32_t>;  // sorted, each once
+    using Pages = ptVector<uint32_t>;  // sorted, each once
 
     ptDocumentException(uint32_t id, const ptNode& feature, uint32_t number, ptTicket& ticket);
     ptDocumentException(const ptDocumentException& source, ptTicket& owner);
@@ -36,7 +33,7 @@ class ptDocumentException : public ptElement {
   private:
     uint32_t number_;
     ptChoice usage_;
-    std::shared_ptr<const Pages> pages_;  // shared with copies
+    ptShared<Pages> pages_;  // shared with copies
 };
 
 class ptMediaException : public ptDocumentException {

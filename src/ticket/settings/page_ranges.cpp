@@ -113,7 +113,7 @@ ptPageRanges::ptPageRanges(uint32_t id, ptNode& entry, ptTicket& ticket)
         if (!parameter_)
             text_ = textOf(ranges);
     }
-    ranges_ = std::make_shared<const Ranges>(sorted(std::move(ranges)));
+    ranges_ = ptShare(sorted(std::move(ranges)));
 }
 
 ptPageRanges::ptPageRanges(uint32_t id, const ptPageRanges& source, ptTicket& owner)
@@ -146,7 +146,7 @@ bool ptPageRanges::pageTest(uint32_t page) const noexcept {
 void ptPageRanges::deviceReset() {
     if (parameter_)
         parameter_->setValue(cmnString());
-    ranges_ = std::make_shared<const Ranges>();
+    ranges_ = ptShare(Ranges());
     text_.clear();
     isParameter_ = false;
     selection_.code = ptRangesSpecifiedPages;

@@ -1,9 +1,6 @@
 // Which pages of a document are printed.
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include "ticket/settings/option.h"
 
 enum ptRangesSelection : uint32_t {
@@ -21,7 +18,7 @@ class ptPageRanges : public ptElement {
         uint32_t first;
         uint32_t last;
     };
-    using Ranges = std::vector<Range>;
+    using Ranges = ptVector<Range>;
 
     // From the feature, or from the parameter that holds the ranges alone.
     ptPageRanges(uint32_t id, ptNode& entry, ptTicket& ticket);
@@ -45,9 +42,9 @@ class ptPageRanges : public ptElement {
     bool isParameter_ = false;
     ptChoice selection_;
     ptChoice stage_;
-    ptParameterUse parameter_;              // holds the text, unless it stands in the feature
-    cmnString text_;                        // then it is here
-    std::shared_ptr<const Ranges> ranges_;  // sorted, apart from each other; shared with copies
+    ptParameterUse parameter_;  // holds the text, unless it stands in the feature
+    cmnString text_;            // then it is here
+    ptShared<Ranges> ranges_;   // sorted, apart from each other; shared with copies
 };
 
 using ptDocumentPageRanges = ptSettingOf<ptPageRanges, ptIdDocumentPageRanges>;

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "config/test_configuration.h"
+#include "foundation/test_text.h"
 #include "ticket/settings/binding.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/covers.h"
