@@ -1,6 +1,7 @@
 // Shapes into coverage masks, on a page of 600 dots per inch.
 
-#include <cstring>
+#include <algorithm>
+#include <cstdio>
 #include <random>
 #include <vector>
 
@@ -51,15 +52,21 @@ int main() {
     flatten.xRes = flatten.yRes = 600;
     flatten.visibleArea = {0, 0, 5100, 6600};
 
-    std::vector<uint8_t> mask(size_t{5100 / 8 + 1} * 6600);
-    const double clear = bestSeconds([&] { std::memset(mask.data(), mask[0] + 1, mask.size()); });
+    std::vector<float> numbers(1'000'000);
+    const double sorting = bestSeconds([&] {
+        std::mt19937 random(1);
+        for (float& number : numbers)
+            number = static_cast<float>(random());
+        std::sort(numbers.begin(), numbers.end());
+    });
+    const char* fixed = "sorting 1 million numbers";
 
     for (const float radius : {5.0f, 40.0f, 400.0f}) {
         const xamlGeometry triangles(figures(1'000'000 / 3, 3, xamlSegmentLine, radius));
         const double seconds = bestSeconds([&] { triangles.scanConvert(kPage, scan); });
         char what[64];
         std::snprintf(what, sizeof what, "1 million edges, %.0f rows high", radius * 2 / 3);
-        report(what, 1 / seconds, "Medges/s", seconds / clear, "clearing the page's mask");
+        report(what, 1 / seconds, "Medges/s", seconds / sorting, fixed);
     }
 
     const xamlGeometry curves(figures(kBlobs, 13, xamlSegmentBezier, 40));
@@ -67,14 +74,13 @@ int main() {
         xamlGeometry page(curves);
         page.generatePath(flatten, nullptr, {});
     });
-    report("100,000 curves flattened", flat * 1000, "ms", flat / clear, "clearing the page's mask");
+    report("100,000 curves flattened", flat * 1000, "ms", flat / sorting, fixed);
     const double all = bestSeconds([&] {
         xamlGeometry page(curves);
         page.generatePath(flatten, nullptr, {});
         page.scanConvert(kPage, scan);
     });
-    report("100,000 curves flattened and filled", all * 1000, "ms", all / clear,
-           "clearing the page's mask");
+    report("100,000 curves flattened and filled", all * 1000, "ms", all / sorting, fixed);
 
     xamlPen_t pen;
     pen.thickness = 6;
@@ -84,6 +90,5 @@ int main() {
         xamlStrokeOutline(page, pen, 1, flatten, page);
         page.scanConvert(kPage, scan);
     });
-    report("100,000 curves stroked and filled", stroke * 1000, "ms", stroke / clear,
-           "clearing the page's mask");
+    report("100,000 curves stroked and filled", stroke * 1000, "ms", stroke / sorting, fixed);
 }

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "geometry/memory_event.h"
 #include "geometry/test_shapes.h"
 
 namespace {
@@ -86,14 +87,21 @@ TEST_CASE("copies own their transform, clones look shared ones up") {
     xamlStClone walker;
     CHECK_THROWS_WITH(xamlClone(geometry, walker),
                       "xamlGeometry::xamlGeometry: Unable to resolve transform resource; nm: M");
-    xamlResourceDictionary dictionary(nullptr);
+    const auto dictionary = cmnMake<xamlResourceDictionary>(nullptr);
     const auto other = cmnMake<xamlMatrixRsc>(u"M", cmnMatrix(3, 0, 0, 3, 0, 0));
-    dictionary.add(other);
-    walker.pushScope(dictionary);
+    dictionary->add(other);
+    walker.pushScope(*dictionary);
     CHECK(xamlClone(geometry, walker)->transform.get() == other.get());
 
     geometry.instantiateShared(xamlFeatureStroke);
     CHECK(geometry.transform->isShared());
     geometry.instantiateShared(xamlFeatureAll);
     CHECK(!geometry.transform->isShared());
+}
+
+TEST_CASE("running out of memory is an event and ends the page") {
+    cmnErrorLog log;
+    log.activate();
+    CHECK_THROWS_AS(xamlWithMemory("here", [] { throw std::bad_alloc(); }), cmnException);
+    CHECK(log.count() == 1);
 }

@@ -148,9 +148,9 @@ TEST_CASE("geometries with attributes, in a dictionary and out of it") {
     keyed.add(u"Key", parse.namespaces.byId(xmlNsResourceKey), u"G");
     const auto resource = xamlGeometry::Parse(parse.walker, keyed, true);
     REQUIRE(resource->isShared());
-    xamlResourceDictionary dictionary(nullptr);
-    dictionary.add(resource);
-    parse.walker.pushScope(dictionary);
+    const auto dictionary = cmnMake<xamlResourceDictionary>(nullptr);
+    dictionary->add(resource);
+    parse.walker.pushScope(*dictionary);
     cmnRef<xamlGeometry> found;
     xamlGeometry::ParseRscRefAbbrGeomF(parse.walker, u" {StaticResource G} ", found);
     CHECK(found.get() == resource.get());

@@ -49,22 +49,46 @@ bool collectEdges(const xamlShape& shape, const cmnRectInt& rect, ScanContext& c
     return !edges.empty() && finite == 0;
 }
 
-void sortByX(ScanContext::Vector<ScanEdge>& active) {
-    const auto before = [](const ScanEdge& a, const ScanEdge& b) { return a.x < b.x; };
-    size_t moves = 64 + 8 * active.size();
-    for (size_t i = 1; i < active.size(); ++i) {
-        if (!before(active[i], active[i - 1]))
+bool isBefore(const ScanEdge& a, const ScanEdge& b) {
+    return a.x < b.x;
+}
+void moveTo(ScanEdge& edge, int32_t row) {
+    edge.x = static_cast<float>(edge.start + row * edge.slope);
+}
+
+// Drops the edges that have ended and moves the others to the row, in order of x.
+void advance(ScanContext::Vector<ScanEdge>& active, int32_t row) {
+    size_t count = 0, moves = 0;
+    for (ScanEdge edge : active) {
+        if (edge.lastRow < row)
             continue;
-        const ScanEdge edge = active[i];
-        size_t k = i;
-        for (; k > 0 && before(edge, active[k - 1]); --k)
-            active[k] = active[k - 1];
+        moveTo(edge, row);
+        size_t k = count++;
+        if (moves <= 8 * active.size())
+            for (; k > 0 && isBefore(edge, active[k - 1]); --k, ++moves)
+                active[k] = active[k - 1];
         active[k] = edge;
-        if (i - k > moves) {
-            std::sort(active.begin(), active.end(), before);
-            return;
-        }
-        moves -= i - k;
+    }
+    active.resize(count);
+    if (moves > 8 * count)
+        std::sort(active.begin(), active.end(), isBefore);
+}
+
+// Adds the edges that begin in the row; `first` is the list of them.
+void start(ScanContext& context, uint32_t first, int32_t row) {
+    auto &active = context.active, &starting = context.starting;
+    starting.clear();
+    for (; first; first = context.edges[first - 1].next) {
+        starting.push_back(context.edges[first - 1]);
+        moveTo(starting.back(), row);
+    }
+    std::sort(starting.begin(), starting.end(), isBefore);
+    size_t old = active.size(), added = starting.size();
+    active.resize(old + added);
+    while (added > 0) {
+        ScanEdge& last = active[old + added - 1];
+        last = old > 0 && isBefore(starting[added - 1], active[old - 1]) ? active[--old]
+                                                                         : starting[--added];
     }
 }
 
@@ -76,13 +100,10 @@ void scanRows(const cmnRectInt& rect, xamlFillRule rule, ScanContext& context, S
     auto& active = context.active;
     active.clear();
     for (int32_t row = rect.y0; row < rect.y1; ++row) {
-        std::erase_if(active, [row](const ScanEdge& edge) { return edge.lastRow < row; });
-        uint32_t next = context.firstOfRow[static_cast<size_t>(int64_t{row} - rect.y0)];
-        for (; next; next = context.edges[next - 1].next)
-            active.push_back(context.edges[next - 1]);
-        for (ScanEdge& edge : active)
-            edge.x = static_cast<float>(edge.start + row * edge.slope);
-        sortByX(active);
+        advance(active, row);
+        const uint32_t first = context.firstOfRow[static_cast<size_t>(int64_t{row} - rect.y0)];
+        if (first)
+            start(context, first, row);
 
         int32_t winding = 0;
         float from = 0;

@@ -42,4 +42,5 @@ struct ScanContext {
     Vector<ScanEdge> edges;
     Vector<uint32_t> firstOfRow;  // edges that begin in each row, see ScanEdge::next
     Vector<ScanEdge> active;
+    Vector<ScanEdge> starting;
 };
