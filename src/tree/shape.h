@@ -33,7 +33,6 @@ enum xamlSegmentFlag : uint8_t {
     xamlArcClockwise = 0x04,
     xamlLineFromArc = 0x08,
     xamlLineFromBezier = 0x10,
-    xamlCurveTangents = 0x20,  // the curve's end tangents were taken for a stroke
 };
 
 struct xamlSegment_t {
