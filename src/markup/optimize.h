@@ -22,9 +22,10 @@ class xpsPage;
 // brushes included. One serves all passes over a page; handlers are registered for one pass and
 // cleared after it.
 //
-// Elements come before their parents. An element's brushes are walked right after its handlers ran.
-// Shared visual brushes and visuals become private copies on the way: handlers may change all that
-// they meet there, but no other shared node.
+// Elements come before their parents. An element's visual brushes are walked right after its own
+// handlers ran. They and their visuals become private copies on the way, and every visual gets a
+// canvas around it, so that handlers find the same there as on the page. No other shared node may
+// be changed.
 class xamlStOptimize : public xamlStClone, public FlattenContext {
   public:
     // Where the walk is. Handlers that replace or remove the current element do it here.
@@ -44,7 +45,7 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
         void updateMatrix();
 
         // Puts another element in the current one's place, which becomes the current one, and
-        // answers the old one. The root has no place to put another in: false from canReplace.
+        // answers the old one. Not for the root, a page or a canvas: false from canReplace.
         cmnRef<xamlElement> replaceCurrent(cmnRef<xamlElement> element);
         bool canReplace() const noexcept { return current_->parent() != nullptr; }
         // Takes the current element out of the tree, off its opacity anchor's list, too, and moves
@@ -57,6 +58,7 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
             xamlElement* element;  // null for what lies around the root
             cmnMatrix matrix;
             bool scoped;  // pushed its dictionary
+            bool isAnchor;
         };
         void enter(xamlElement& element);
         void leave();
@@ -116,7 +118,7 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
     void walkBrushes(xamlElement& element, const cmnMatrix& matrix);
     void checkCancelled();
 
-    std::array<std::vector<Entry>, 5> levels_;
+    std::array<std::vector<Entry>, 5> handlers_;
     cmnProgress* const progress_;
     uint32_t visited_ = 0;
 };

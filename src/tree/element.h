@@ -48,6 +48,7 @@ class xamlElement : public xamlNode {
     void setFeatureBits(uint32_t bits) noexcept { flags_ = (flags_ & ~0xFFFFu) | bits; }
 
     const cmnRect& deviceBounds() const override { return bounds_; }
+    void setDeviceBounds(const cmnRect& bounds) noexcept { bounds_ = bounds; }
     // The integer bounds of the leaves that meet the clip join `bounds`, their feature bits `bits`.
     // Either may be null; without bounds every leaf counts.
     virtual void accumulateBounds(const cmnRectInt& clip, cmnRectInt* bounds, uint32_t* bits);

@@ -40,6 +40,9 @@ constexpr bool xamlIsBrush(xamlKind kind) {
            kind == xamlKindVisualBrush || kind == xamlKindLinearGradientBrush ||
            kind == xamlKindRadialGradientBrush;
 }
+constexpr bool xamlIsGradient(xamlKind kind) {
+    return kind == xamlKindLinearGradientBrush || kind == xamlKindRadialGradientBrush;
+}
 constexpr bool xamlIsVisual(xamlKind kind) {
     return kind == xamlKindCanvas || kind == xamlKindPath || kind == xamlKindGlyphs;
 }

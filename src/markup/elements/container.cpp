@@ -23,6 +23,7 @@ void xamlDrawChildren(xamlParent& parent, const cmnRectInt& rect, xamlStDraw& wa
                       pntBitmap* coverage, pntBitmap& target) {
     for (xamlElement *child = parent.firstChild(), *next; child; child = next) {
         next = child->nextSibling();
+        walker.checkCancelled();
         const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(child->deviceBounds()), rect);
         if (!cmnRectIsEmpty(part))
             child->draw(part, walker, coverage, target);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "foundation/text.h"
 #include "markup/elements/visual.h"
 
@@ -40,7 +42,12 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
     xamlUse<xamlBrush>& fill() noexcept { return brushes_[xamlRoleFill]; }
     const xamlUse<xamlBrush>& fill() const noexcept { return brushes_[xamlRoleFill]; }
 
-    float emSize() const noexcept { return emSize_; }
+    // The larger side of the em square in device pixels. The matrix holds the run's own transform.
+    float deviceEmSize(const cmnMatrix& toDevice) const {
+        cmnRect em{0, 0, emSize_, emSize_};
+        toDevice.transformRect(&em);
+        return std::max(cmnRectWidth(em), cmnRectHeight(em));
+    }
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlGlyphs>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {

@@ -1,0 +1,98 @@
+#include "markup/brushes/solid.h"
+
+#include <cfloat>
+#include <cmath>
+
+#include "foundation/xml_writer.h"
+#include "tree/attributes.h"
+#include "xps/parts/profile.h"
+
+namespace {
+
+struct SolidRecord {
+    xamlColor_t color;
+    float opacity = 1;
+    std::u16string_view key;
+};
+constexpr xmlAttributeRow kRows[] = {
+    xamlRow<&SolidRecord::color, xamlColor_t::ParseColor>(u"Color", xmlNsNone, xmlRequired),
+    xamlRow<&SolidRecord::opacity, xamlAttribute_t::ParseZeroOne>(u"Opacity"),
+    xamlRow<&SolidRecord::key, xamlAttribute_t::ParseString>(u"Key", xmlNsResourceKey),
+};
+constexpr xamlAttributes_t kSchema(kRows);
+
+}  // namespace
+
+xamlSolidColorBrush::xamlSolidColorBrush(const xamlColor_t& color, float opacity)
+    : xamlBrush(xamlKindSolidColorBrush), color_(color) {
+    if (opacity != 1.0f)
+        color_.value.alpha *= opacity;
+    if (color_.profile)
+        color_.profile->addRef();
+}
+
+xamlSolidColorBrush::xamlSolidColorBrush(const xamlSolidColorBrush& other)
+    : xamlBrush(other), color_(other.color_) {
+    if (color_.profile)
+        color_.profile->addRef();
+}
+
+xamlSolidColorBrush::~xamlSolidColorBrush() {
+    if (color_.profile)
+        color_.profile->release();
+}
+
+cmnRef<xamlSolidColorBrush> xamlSolidColorBrush::Parse(xamlStParse& walker,
+                                                       const xmlAttributes& attributes,
+                                                       bool asResource) {
+    constexpr const char* location = "xamlSolidColorBrush::Parse";
+    SolidRecord record;
+    if (!kSchema.parse(walker, attributes, &record))
+        walker.fail(location, "%ls[%u]: Failed to parse element attributes");
+    xamlCheckKey(walker, location, u"SolidColorBrush", asResource, record.key, false, "");
+    if (asResource)
+        return cmnMake<xamlSolidColorBrushRsc>(record.key, record.color, record.opacity);
+    return cmnMake<xamlSolidColorBrush>(record.color, record.opacity);
+}
+
+void xamlSolidColorBrush::ParseRscRefColor(xamlStParse& walker, std::u16string_view value,
+                                           cmnRef<xamlBrush>& out) {
+    const std::u16string_view text = cmnTrim(value);
+    if (text.starts_with(u'{'))
+        return xamlParseRscRef<xamlBrush, xamlResourceClass::Brush>(walker, text, out);
+    xamlColor_t color;
+    xamlColor_t::ParseColor(walker, text, color);
+    out = cmnMake<xamlSolidColorBrush>(color);
+}
+
+uint32_t xamlSolidColorBrush::featureBits(bool) {
+    const uint32_t transparency =
+        std::fabs(color_.value.alpha - 1.0f) >= FLT_EPSILON ? uint32_t{xamlFeatureTransparency} : 0;
+    const uint8_t* samples = color_.value.samples;
+    if (color_.colorSpace() != pntSpaceSrgb || samples[0] != samples[1] || samples[1] != samples[2])
+        return transparency | xamlFeatureColor;
+    return transparency | (samples[0] == 0 || samples[0] == 255 ? xamlFeatureBw : xamlFeatureGray);
+}
+
+void xamlSolidColorBrush::draw(const cmnRectInt&, xamlStDraw&, pntBitmap*, pntBitmap*, float,
+                               pntBitmap&, uint32_t&) {
+    throw cmnException("xamlSolidColorBrush::draw", "Brushes cannot paint yet");
+}
+
+bool xamlSolidColorBrush::writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,
+                                       std::u16string_view name) {
+    if (isShared())
+        xamlAttribute_t::writeRscRef(attributes, name, *this);
+    else
+        color_.writeAsAttribute(walker, attributes, name);
+    return true;
+}
+
+bool xamlSolidColorBrush::writeAttributes(xamlStWrite& walker) {
+    xmlAttributes attributes;
+    color_.writeAsAttribute(walker, attributes, u"Color");
+    if (isShared())
+        attributes.add(u"Key", walker.key(), resourceKey());
+    return walker.writer.beginElement(u"SolidColorBrush", walker.xps(), &attributes) &&
+           walker.writer.endElement(u"SolidColorBrush", walker.xps());
+}
