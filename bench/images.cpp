@@ -1,8 +1,7 @@
 // Decodes photographs of 24 megapixels: whole, against the format's own tool, and in 64 bands.
-#include <cmath>
 #include <cstring>
 
-#include "bench/measure.h"
+#include "measure.h"
 #include "package/test_package.h"
 #include "xps/parts/image.h"
 
