@@ -211,21 +211,24 @@ bool ptTicket::resolve(ptNode& node) {
     return true;
 }
 
-// Every entry is looked at, but nothing leaves the list before the last one: a setting may be the
-// last to use a parameter that stands behind it.
+// Settings take their entries out of the tree, but no node is destroyed before the last entry has
+// been looked at: the index refers to them all, and a setting may be the last to use a parameter
+// that stands behind it.
 bool ptTicket::buildSettings() {
     bool good = true;
+    ptNode::Children taken;
     for (ptNode::Owner& entry : root_.children())
-        if (!(good = buildSetting(entry)))
+        if (!(good = buildSetting(entry, taken)))
             break;
     std::erase(root_.children(), nullptr);
+    taken.clear();
     indexEntries();
     relateProfiles();
     dropUnusedParameters();
     return good;
 }
 
-bool ptTicket::buildSetting(ptNode::Owner& entry) try {
+bool ptTicket::buildSetting(ptNode::Owner& entry, ptNode::Children& taken) try {
     uint32_t number = 0;
     const uint32_t id = ptClassify(entry->kind(), entry->name(), &number);
     if (id == ptIdNone)
@@ -236,7 +239,7 @@ bool ptTicket::buildSetting(ptNode::Owner& entry) try {
     else
         settings_[id] = std::move(setting);
     if (entry->kind() != ptKindParameterInit)
-        entry.reset();
+        taken.push_back(std::move(entry));
     return true;
 } catch (const ptException& e) {
     if (e.code == ptNotHandled)

@@ -140,7 +140,7 @@ class ptTicket : public opcPartManaged {
     ptNode* findEntry(ptNodeKind kind, const xmlName_t& name) const noexcept;
     bool resolve(ptNode& node);
     bool buildSettings();
-    bool buildSetting(ptNode::Owner& entry);
+    bool buildSetting(ptNode::Owner& entry, ptNode::Children& taken);
     void relateProfiles();
     void dropUnusedParameters();
 

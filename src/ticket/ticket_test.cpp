@@ -239,15 +239,20 @@ TEST_CASE("setters") {
 
 TEST_CASE("colour profiles become related parts, by their whole names") {
     TicketTest test;
-    const std::string xml =
-        ticketXml(Init("psk:Uri", V("../Profiles/blend.icc")) +
-                  F("psk:PageBlendColorSpace", O("psk:ICCProfile", S("psk:URI", Ref("psk:Uri")))));
+    const std::string xml = ticketXml(
+        F("psk:PageOrientation", O("psk:Landscape")) + F("psk:PageMediaSize", O("psk:ISOA4")) +
+        F("psk:PageBlendColorSpace", O("psk:ICCProfile", S("psk:URI", Ref("psk:Uri")))) +
+        F("psk:PageDeviceColorSpaceUsage", O("psk:MatchToDefault")) +
+        Init("psk:Uri", V("../Profiles/blend.icc")) +
+        Init("psk:PageDeviceColorSpaceProfileURI", V("device.icc")));
     const auto stream = cmnMake<cmnStreamMem>(std::string_view(xml));
     ptTicketLocal ticket(u"/Tickets/page.tkt", stream.get(), &test.package.package);
     ticket.lowerScope(ptScopeJob);
     REQUIRE(ticket.load());
     CHECK(ticket.get<ptPageBlendColorSpace>()->parameter(0).string() == u"/Profiles/blend.icc");
-    REQUIRE(ticket.related().size() == 1);
+    CHECK(ticket.get<ptPageDeviceColorSpaceUsage>()->profileUri().string() ==
+          u"/Tickets/device.icc");
+    REQUIRE(ticket.related().size() == 2);
     CHECK(ticket.related()[0]->kind() == opcKindProfile);
 }
 
