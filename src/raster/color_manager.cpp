@@ -9,6 +9,10 @@
 #include "foundation/failure.h"
 #include "raster/color_encode.h"
 
+// Ids tell spaces and formats apart everywhere, and the output knows profiles by theirs alone. The
+// id of the device's own space is shared by all profiles that take its place, so whatever was kept
+// under it goes with each of them.
+
 namespace {
 
 // Colours have room for eight samples of any encoding.
@@ -58,7 +62,7 @@ pntColor_t biasedGray(uint16_t sample) {
     return color;
 }
 
-// What _textureColor and palettes need of a palette: an image one pixel wide, a row for each entry.
+// A palette as an image: one pixel wide, a row for each entry.
 pntFormat_t paletteFormat(const pntPalette& palette, const pntFormat_t& resolution) {
     const pntColor_t& first = palette[0];
     return makeFormat(pntFormatNone, palette.profileId, resolution,
