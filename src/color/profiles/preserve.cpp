@@ -116,9 +116,8 @@ class KPreserveStage final : public PreservingStage {
 
 // ---- The share of black
 
-// Looks for the inks with a certain colour that are closest to where the search begins. Four inks
-// make three coordinates, so that the shortest step towards the colour is taken each time, and the
-// black stays nearly what it was.
+// Four inks make three coordinates of a colour, which leaves one to choose: the share of black.
+// What is looked for are the inks with the least of four errors, that of the share counting least.
 class KeepBlackStage final : public PreservingStage {
   public:
     KeepBlackStage(CmmListPtr model, bool handOn)
@@ -129,39 +128,51 @@ class KeepBlackStage final : public PreservingStage {
     void correct(std::span<float> colorants, std::span<const float> source) const override {
         Inks inks;
         std::copy_n(colorants.begin(), inks.size(), inks.begin());
-        const Color target = colorOf(*model_, inks);
-        const float sum = source[3] + std::max({source[0], source[1], source[2]});
-        const float share = sum > 0.0001f ? source[3] / sum : sum;
-        inks[3] = share * std::max({inks[0], inks[1], inks[2]});
-        search(inks, target);
+        const float strongest = std::max({source[0], source[1], source[2]});
+        const float sum = source[3] + strongest;
+        Goal goal{colorOf(*model_, inks), sum > 0.0001f ? source[3] / sum : 0.0f};
+        search(inks, goal);
         std::copy(inks.begin(), inks.end(), colorants.begin());
     }
 
   private:
-    static float cost(const Color& a, const Color& b) {
+    using Errors = std::array<float, 4>;
+    struct Goal {
+        Color color;
+        float share;  // black to black and the strongest other ink
+    };
+
+    Errors errorsOf(const Inks& inks, const Goal& goal) const {
+        constexpr float kShareWeight = 0.3f;
+        const Color color = colorOf(*model_, inks);
+        const float strongest = std::max({inks[0], inks[1], inks[2]});
+        const float share = (1.0f - goal.share) * inks[3] - goal.share * strongest;
+        return {color[0] - goal.color[0], color[1] - goal.color[1], color[2] - goal.color[2],
+                kShareWeight * share};
+    }
+
+    static float square(const Errors& errors) {
         float sum = 0;
-        for (size_t i = 0; i < 3; i++)
-            sum += (a[i] - b[i]) * (a[i] - b[i]);
+        for (const float error : errors)
+            sum += error * error;
         return sum;
     }
 
-    void search(Inks& inks, const Color& target) const {
+    // Gauss-Newton steps, halved until they help.
+    void search(Inks& inks, const Goal& goal) const {
         constexpr float kCloseEnough = 0.1f;
-        Color color = colorOf(*model_, inks);
-        float best = cost(color, target);
-        for (int round = 0; round < 12 && best > kCloseEnough; round++) {
-            const Inks step = stepTowards(inks, color, target);
-            float length = 1.0f;
+        Errors errors = errorsOf(inks, goal);
+        for (int round = 0; round < 12 && square(errors) > kCloseEnough; round++) {
+            const Inks step = stepFrom(inks, errors, goal);
             bool better = false;
-            for (; length > 0.1f && !better; length /= 2.0f) {
+            for (float length = 1.0f; length > 0.1f && !better; length /= 2.0f) {
                 Inks next;
                 for (size_t i = 0; i < next.size(); i++)
                     next[i] = std::clamp(inks[i] + length * step[i], 0.0f, 255.0f);
-                const Color reached = colorOf(*model_, next);
-                if (const float now = cost(reached, target); now < best) {
+                const Errors reached = errorsOf(next, goal);
+                if (square(reached) < 0.99f * square(errors)) {
                     inks = next;
-                    color = reached;
-                    best = now;
+                    errors = reached;
                     better = true;
                 }
             }
@@ -170,63 +181,51 @@ class KeepBlackStage final : public PreservingStage {
         }
     }
 
-    // The shortest change of the inks that closes the gap as far as the slopes tell. Inks that
-    // would leave their range are held, and the others make up for them.
-    Inks stepTowards(const Inks& inks, const Color& color, const Color& target) const {
-        std::array<Color, 4> slopes;
+    // The step that would remove the errors if they changed evenly. Inks that would leave their
+    // range are held, and the others make up for them.
+    Inks stepFrom(const Inks& inks, const Errors& errors, const Goal& goal) const {
+        std::array<Errors, 4> slopes;
         for (size_t i = 0; i < inks.size(); i++) {
             Inks moved = inks;
             const float distance = inks[i] < 250.0f ? 4.0f : -4.0f;
             moved[i] += distance;
-            slopes[i] = colorOf(*model_, moved);
-            for (size_t c = 0; c < 3; c++)
-                slopes[i][c] = (slopes[i][c] - color[c]) / distance;
+            slopes[i] = errorsOf(moved, goal);
+            for (size_t e = 0; e < errors.size(); e++)
+                slopes[i][e] = (slopes[i][e] - errors[e]) / distance;
         }
         Inks step{};
-        for (size_t held = 0; held < inks.size(); held++) {
-            step = shortestStep(slopes, color, target);
-            bool inside = true;
+        for (bool inside = false; !inside;) {
+            step = leastSquares(slopes, errors);
+            inside = true;
             for (size_t i = 0; i < inks.size(); i++) {
                 if ((inks[i] <= 0.0f && step[i] < 0.0f) || (inks[i] >= 255.0f && step[i] > 0.0f)) {
-                    slopes[i] = {};
+                    slopes[i] = {};  // and its step becomes 0
                     inside = false;
                 }
             }
-            if (inside)
-                break;
         }
         return step;
     }
 
-    // S^T (S S^T + e)^-1 gap, for the 3 x 4 matrix S of slopes; e keeps it solvable.
-    static Inks shortestStep(const std::array<Color, 4>& slopes, const Color& color,
-                             const Color& target) {
-        std::array<float, 9> square{};
-        for (size_t r = 0; r < 3; r++) {
-            for (size_t c = 0; c < 3; c++) {
-                for (const Color& slope : slopes)
-                    square[3 * r + c] += slope[r] * slope[c];
+    // Solves (S S^T + e) step = -S errors by elimination; e keeps it solvable.
+    static Inks leastSquares(const std::array<Errors, 4>& slopes, const Errors& errors) {
+        float m[4][5] = {};
+        for (size_t r = 0; r < 4; r++) {
+            for (size_t e = 0; e < 4; e++) {
+                for (size_t c = 0; c < 4; c++)
+                    m[r][c] += slopes[r][e] * slopes[c][e];
+                m[r][4] -= slopes[r][e] * errors[e];
             }
-            square[4 * r] += 0.01f;
+            m[r][r] += 0.002f;
         }
-        const std::array<float, 9>& m = square;
-        const auto minor = [&](size_t r, size_t c) {
-            const size_t r1 = 3 * ((r + 1) % 3), r2 = 3 * ((r + 2) % 3);
-            const size_t c1 = (c + 1) % 3, c2 = (c + 2) % 3;
-            return m[r1 + c1] * m[r2 + c2] - m[r1 + c2] * m[r2 + c1];
-        };
-        const float determinant = m[0] * minor(0, 0) + m[1] * minor(0, 1) + m[2] * minor(0, 2);
-        Color weights{};
-        for (size_t r = 0; r < 3; r++) {
-            for (size_t c = 0; c < 3; c++)
-                weights[r] += minor(r, c) / determinant * (target[c] - color[c]);
+        for (size_t pivot = 0; pivot < 4; pivot++) {
+            for (size_t r = 0; r < 4; r++) {
+                const float factor = r == pivot ? 0.0f : m[r][pivot] / m[pivot][pivot];
+                for (size_t c = pivot; c < 5; c++)
+                    m[r][c] -= factor * m[pivot][c];
+            }
         }
-        Inks step{};
-        for (size_t i = 0; i < step.size(); i++) {
-            for (size_t c = 0; c < 3; c++)
-                step[i] += slopes[i][c] * weights[c];
-        }
-        return step;
+        return {m[0][4] / m[0][0], m[1][4] / m[1][1], m[2][4] / m[2][2], m[3][4] / m[3][3]};
     }
 
     CmmListPtr model_;
