@@ -12,6 +12,7 @@
 #include "platform/file.h"
 #include "platform/pipeline.h"
 #include "platform/system.h"
+#include "ticket/test_ticket.h"
 
 namespace {
 
@@ -262,11 +263,36 @@ TEST_CASE("The queue's trays, by the name of the media size") {
         CHECK(configuration.formToTrayFind({u"Letter", keywords}) == u"B:C");
         CHECK(configuration.formToTrayFind({u"Legal", keywords}).empty());
     }
+    {
+        TicketTest tickets;
+        const cfgCommon configuration(creation);
+        CHECK(configuration.formToTrayFind(&tickets.add(F("psk:PageMediaSize", O("psk:ISOA4")))) ==
+              u"Upper");
+        CHECK(configuration.formToTrayFind(&tickets.add("")).empty());
+        CHECK(configuration.formToTrayFind(nullptr).empty());
+    }
     queue.trays = nullptr;
     CHECK(cfgCommon(creation).formToTrayFind({u"ISOA4", keywords}).empty());
     queue.type = VT_I4;
     CHECK(cfgCommon(creation).formToTrayFind({u"ISOA4", keywords}).empty());
     CHECK(queue.references == 1);
+}
+
+TEST_CASE("Colour mode of a ticket") {
+    TicketTest tickets;
+    Common configuration;
+    const auto mode = [&](const char* option) {
+        uint8_t chosen = 9;
+        const uint32_t answer = configuration.colorMode(
+            &tickets.add(option ? F("psk:PageOutputColor", O(option)) : ""), &chosen);
+        CHECK(chosen == 0);
+        return answer;
+    };
+    CHECK(mode("psk:Monochrome") == 0);
+    CHECK(mode("psk:Grayscale") == 1);
+    CHECK(mode("psk:Color") == 2);
+    CHECK(mode(nullptr) == 2);
+    CHECK(configuration.colorMode(nullptr, nullptr) == 2);
 }
 
 TEST_CASE("Standard papers") {
