@@ -2,6 +2,8 @@
 // rectangle ended. A rectangle at or below that row continues it; any other starts a new one.
 #include "xps/parts/image.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -385,6 +387,19 @@ cmnRef<cmnStream> xpsImageStream(xpsImage& image, uint32_t mode, const char* loc
     if (!stream)
         xpsImageFail(image, 9, location, "%ls: Failed to get image stream");
     return stream;
+}
+
+cmnBlock<uint8_t[]> xpsLargeBlock(uint64_t size) {
+    constexpr uintptr_t page = 2 << 20;
+    cmnBlock<uint8_t[]> block(cmnAllocArray<uint8_t>(size));
+    if (!block)
+        throw std::bad_alloc();
+    const auto address = reinterpret_cast<uintptr_t>(block.get());
+    const uintptr_t begin = (address + page - 1) / page * page,
+                    end = (address + size) / page * page;
+    if (begin < end)
+        madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+    return block;
 }
 
 int64_t xpsCodecRead(cmnStream& stream, void* buffer, uint64_t n) noexcept try {

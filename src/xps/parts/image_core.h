@@ -75,6 +75,10 @@ template <class... Args>
 // The part's data for a codec; throws when there is none.
 cmnRef<cmnStream> xpsImageStream(xpsImage& image, uint32_t mode, const char* location);
 
+// Memory for many rows, not cleared; throws std::bad_alloc. Comes in large pages where the system
+// has them: the small ones of some ten megabytes take as long to get as an image to decode.
+cmnBlock<uint8_t[]> xpsLargeBlock(uint64_t size);
+
 // Resolutions that mean nothing count as 96.
 inline float xpsImageResolution(double value) {
     const float narrow = static_cast<float>(value);

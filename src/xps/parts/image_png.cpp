@@ -319,9 +319,7 @@ class InterlacedReader : public xpsImageReader {
                 slabEnd_ = static_cast<uint32_t>(
                     std::min<uint64_t>(height, y + std::max<uint64_t>(1, slabSize / rowBytes_)));
                 slab_.reset();
-                slab_.reset(cmnAllocArray<uint8_t>((slabEnd_ - slabBegin_) * rowBytes_));
-                if (!slab_)
-                    throw std::bad_alloc();
+                slab_ = xpsLargeBlock((slabEnd_ - slabBegin_) * rowBytes_);
                 decode(slabBegin_, slabEnd_, slab_.get(), rowBytes_);
             }
             std::memcpy(rows, slab_.get() + (y - slabBegin_) * rowBytes_, rowBytes_);
