@@ -64,7 +64,7 @@ std::uint16_t advanceOf(FzenContext& context, FzenFont& font, std::int32_t width
     const FzenPsFont& ps = *font.postscript;
     if (font.parent && !ps.isFixedPitch && width == ps.values.defaultWidth)
         return font.parent->tech->glyphWidth(context, *font.parent);
-    return static_cast<std::uint16_t>((width + 0x8000) >> 16);
+    return static_cast<std::uint16_t>((std::int64_t{width} + 0x8000) >> 16);
 }
 
 void fzenPsGlyphMake(FzenContext& context, FzenFont& font, FzenGlyph& glyph) {

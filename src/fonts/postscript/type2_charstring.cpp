@@ -337,6 +337,9 @@ class Interpreter {
     }
 
     void endChar() {
+        isEnded = true;
+        if (masters)
+            return;
         takeWidth(n == 1 || n == 5);
         if (n >= 2 && !font.isCid) {
             if (n != 4 || isComponent)
@@ -346,8 +349,8 @@ class Interpreter {
             const std::int64_t atX = x, atY = y;
             drawComponent(base, 0, 0);
             drawComponent(accent, atX + dx, atY + dy);
+            isEnded = true;
         }
-        isEnded = true;
     }
 
     // Arithmetic.
