@@ -240,6 +240,11 @@ class Source {
     Source& operator=(const Source&) = delete;
 
     WMPStream* wmp() noexcept { return &wmp_; }
+    // The text with its NUL, without which jxrlib would read past its buffer.
+    template <size_t n>
+    bool begins(const char (&text)[n]) const noexcept {
+        return position_ + n <= data_.size() && !std::memcmp(&data_[position_], text, n);
+    }
     // Whether more was read than jxrlib reads ahead.
     bool passedEnd() const noexcept { return passedEnd_; }
 
@@ -279,7 +284,7 @@ class Plane {
         parameters.pWStream = source_.wmp();
         parameters.uAlphaMode = format.has(xpsPixelAlpha) && !container.planarAlpha() ? 2 : 0;
         CWMImageInfo header{};
-        valid = ImageStrDecGetInfo(&header, &parameters) == ICERR_OK &&
+        valid = source_.begins("WMPHOTO") && ImageStrDecGetInfo(&header, &parameters) == ICERR_OK &&
                 header.bdBitDepth == depthOf(format) && agrees(format, alpha) && header.cWidth &&
                 header.cHeight && header.cWidth <= widest && header.cHeight <= INT32_MAX &&
                 // Every macroblock takes at least a bit.
