@@ -156,3 +156,17 @@ TEST_CASE("shared visuals become private before bounds change them") {
     CHECK(second->firstChild());
     CHECK(static_cast<xamlCanvas*>(page.root->resources->find(u"v"))->firstChild());
 }
+
+TEST_CASE("strokes beyond the device's limits are marked") {
+    Walk page;
+    page.load(
+        "<Canvas RenderTransform='3,0,0,3,0,0'><Path Stroke='#000000'/><Path/></Canvas>"
+        "<Path Stroke='#000000'/>");
+    xamlStOptimize::LargeObjectLimits limits{100, 5};
+    page.walker.deviceMatrix.scale(2, 2);
+    page.run({xamlStOptimize::OptiMarkLargeObjects}, &limits);
+    const xamlElement& canvas = *page.root->firstChild();
+    CHECK(canvas.firstChild()->has(xamlLargeObject));
+    CHECK(!canvas.lastChild()->has(xamlLargeObject));
+    CHECK(!page.root->lastChild()->has(xamlLargeObject));
+}

@@ -195,3 +195,28 @@ TEST_CASE("a page written and read again is the same") {
         page->firstChild()->unlink();
     CHECK(markup.write(*copy) == first);
 }
+
+TEST_CASE("copies find resources of hidden keys again") {
+    TestMarkup markup;
+    // Inside the canvas, k is a path in the colour of the outer k, and so is its mask.
+    const std::string text = resources("<SolidColorBrush x:Key='k' Color='#80ff0000'/>") +
+                             "<Canvas OpacityMask='{StaticResource k}'>" +
+                             resources(
+                                 "<Path x:Key='k' Fill='{StaticResource k}'/>"
+                                 "<VisualBrush x:Key='v' " +
+                                     kBrushBox + " Visual='{StaticResource k}'/>",
+                                 "Canvas") +
+                             "<Path Fill='{StaticResource v}'/></Canvas>";
+    const auto page = markup.parse(text);
+    REQUIRE(page);
+    const auto copy = xamlCopy(*page);
+    xamlStClone walker;
+    const xamlScope scope(walker, copy->resources.get());
+    copy->firstChild()->rescope(walker);
+    auto& canvas = static_cast<xamlCanvas&>(*copy->firstChild());
+    CHECK(canvas.opacityMask() == copy->resources->find(u"k"));
+    const auto& inner = static_cast<xamlPath&>(*canvas.resources->find(u"k"));
+    CHECK(inner.fill().get() == copy->resources->find(u"k"));
+    CHECK(static_cast<xamlPath&>(*canvas.firstChild()).fill().get() ==
+          canvas.resources->find(u"v"));
+}
