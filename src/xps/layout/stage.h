@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "config/config.h"
+#include "foundation/ref.h"
+#include "ticket/ticket.h"
+#include "xps/page.h"
+
+class ptBinding;
+class ptNUp;
+class ptPageRanges;
+struct ptSheetMedia;
+class xpsConsumer;
+class xpsPackage;
+
+// The document that runs through a chain of stages, as all of them see it. Lives longer than they.
+struct xpsLayoutDocument {
+    xpsPackage& package;
+    xpsConsumer& consumer;
+    cfgBase& configuration;
+    cmnRef<ptTicket> ticket;  // the document's, merged with all above it; may be null
+    ptTicket* debugTicket;    // wins over every other; may be null
+
+    bool reverse = false;  // the last page comes first
+    bool booklet = false;
+    const ptNUp* nUp = nullptr;            // null for one page a side
+    const ptPageRanges* ranges = nullptr;  // null when the system selects no pages
+
+    uint32_t uncollated = 1;  // copies of each sheet that the last stage makes
+    uint32_t collated = 1;    // passes of the whole document
+    // A document of one sheet: what is left of the passes has become copies of the sheet.
+    bool collationDone = false;
+};
+
+// One step on the way of the pages to the device. It passes a page on, changed or not, keeps it,
+// drops it, or makes new ones. At the end of the document each stage gives up what it holds before
+// the next one is flushed.
+//
+// A false answer, or an exception, ends the document.
+class xpsLayout : public cmnHeapObject {
+  public:
+    explicit xpsLayout(xpsLayoutDocument& document) noexcept : document_(document) {}
+    virtual ~xpsLayout() = default;
+    xpsLayout(const xpsLayout&) = delete;
+    xpsLayout& operator=(const xpsLayout&) = delete;
+
+    virtual bool page(cmnRef<xpsPage> page) = 0;
+    virtual bool flush() { return next_->flush(); }
+
+    // Every stage but the last has a next one, which must outlive it.
+    void setNext(xpsLayout* next) noexcept { next_ = next; }
+
+  protected:
+    bool pass(cmnRef<xpsPage> page) { return next_->page(std::move(page)); }
+
+    // What holds for the page: its own ticket over the document's, and the debug ticket over both.
+    // Null when there is none at all.
+    cmnRef<ptTicket> ticketOf(const xpsPage& page, bool withDebug = true) const;
+    // A page without content, marked xpsPageBlank.
+    cmnRef<xpsPage> createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const;
+    // Of the page as it lies, turned with it; `kind` is a cfgAreaKind.
+    cmnRect printableArea(const xpsPage& page, ptTicket* ticket, int32_t kind) const;
+
+    xpsLayoutDocument& document_;
+
+  private:
+    xpsLayout* next_ = nullptr;
+};
+
+// Whether the ticket, which may be null, asks for pages without margins.
+bool xpsIsBorderless(const ptTicket* ticket) noexcept;
+bool xpsIsForcedFront(const ptTicket* ticket) noexcept;
+
+// Tickets that a stage derives from those of its pages, so that pages with the same ticket get the
+// same derived one.
+class xpsTicketCache {
+  public:
+    // `change` gets a copy of the source, or an empty ticket for null, and answers whether it could
+    // change it. Throws when it could not.
+    template <class Change>
+    ptTicket* get(const ptTicket* source, opcPackage& package, Change&& change) {
+        cmnRef<ptTicket>& derived = find(source);
+        if (!derived) {
+            const cmnRef<ptTicket> copy = copyOf(source, package);
+            if (!change(*copy))
+                fail();
+            derived = copy;
+        }
+        return derived.get();
+    }
+
+  private:
+    cmnRef<ptTicket>& find(const ptTicket* source);
+    static cmnRef<ptTicket> copyOf(const ptTicket* source, opcPackage& package);
+    [[noreturn]] static void fail();
+
+    std::unordered_map<uint32_t, cmnRef<ptTicket>> derived_;  // by the source's number
+};

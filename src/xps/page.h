@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/matrix.h"
+#include "foundation/rect.h"
+#include "foundation/ref.h"
+#include "foundation/vector.h"
+#include "xps/part_ticketed.h"
+
+class xamlFixedPage;
+
+// Bits of a page's flag word beside those of opcPartFlag.
+enum xpsPageFlag : uint32_t {
+    xpsPageComplete = 0x1000,   // all markup is in the tree
+    xpsPageDeferred = 0x20000,  // the tree holds the page's own element, the content comes later
+
+    // Marks that the layout stages leave for each other and for the consumer.
+    xpsPageBlank = 0x2000,       // made by a stage, without content of its own
+    xpsPageFrontCover = 0x4000,  // or another page that sits alone on its sheet
+    xpsPageBackCover = 0x8000,
+    xpsPageInterleaf = 0x10000,
+    xpsPageSingleSide = 0x40000,  // the only side of a two-sided document, without a blank back
+    xpsPageOverspray = 0x80000,   // scaled to run over the sheet's edges
+};
+
+// A fixed page: a part of the package, and what travels through the layout to the device. Sizes and
+// rectangles are in 1/96 inch.
+class xpsPage final : public xpsPartTicketed {
+  public:
+    // Over a part of the package. `number` is its position in the document; the first is 1.
+    xpsPage(const char16_t* name, opcPackage* package, uint32_t number = 0);
+    // New and without content, loaded. The size is that of the upright sheet: it is turned for the
+    // ptOrientation given. The ticket may be null.
+    xpsPage(const cmnVec2& mediaSize, uint32_t orientation, ptTicket* ticket, opcPackage* package);
+    ~xpsPage() override;
+
+    uint32_t number() const noexcept { return number_; }
+    void setNumber(uint32_t number) noexcept { number_ = number; }
+    // The markup; null before xamlLoad.
+    xamlFixedPage* root() const noexcept { return root_.get(); }
+
+    // The same content as a page of its own, without a number.
+    xpsPage* clone() const override;
+    // Reads the relationships and loads what the page is related to, once. False after an event.
+    bool load() override;
+    // Reads the markup; the page must be loaded. Deferred: only the page's own element, so that a
+    // page that waits takes next to no memory; calling it again without completes the tree, which
+    // must happen before it is drawn or written. Related parts that the markup does not use are let
+    // go then. False after an event.
+    bool xamlLoad(bool deferred = false);
+
+    // Takes over the source's content and what it is related to. Both are loaded.
+    void contentsMerge(xpsPage& source);
+    // Turns the content by an angle in degrees and fits it into the middle of the target, which
+    // becomes the place it takes. What is fitted is the page's printable area, or its whole media.
+    void contentsTransform(cmnRect& target, ptTicket* ticket, float angle, bool useMedia);
+    // Puts all content under a transform and inside a clip (null: none).
+    void contentsWrap(const cmnMatrix& transform, const cmnRect* clip);
+
+    // Of the sheet: upright, or turned as the page is. Taken from the ticket, which may be null,
+    // else from the page.
+    cmnVec2 mediaSize(const ptTicket* ticket, bool oriented) const;
+    // A ptOrientation.
+    uint32_t orientation(const ptTicket* ticket) const;
+    // Turned as the page is. The whole media when the ticket asks for a borderless page.
+    cmnRect printableArea(ptTicket* ticket) const;
+    // Whether the page under its ticket comes on the sheet that `other` asks for: the size given,
+    // the same input bin and the same media type.
+    bool sameMedia(const ptTicket* ticket, const cmnVec2& size, const ptTicket* other) const;
+
+    cmnString makeName(uint32_t number) const override;
+    // Relationships, resources and markup; the tree must be complete.
+    bool write(opcPackage& output) override;
+
+  private:
+    xpsPage(const xpsPage& other);
+    void parse(bool headerOnly);
+    void complete();
+    void releaseUnused();
+    bool xamlWrite(opcPackage& output);
+
+    uint32_t number_ = 0;
+    cmnRef<xamlFixedPage> root_;
+};
+
+// The uniform scale that fits `from` into the middle of `to`. The identity when either is empty or
+// not finite.
+cmnMatrix xpsFitTransform(const cmnRect& from, const cmnRect& to);
