@@ -61,19 +61,19 @@ class CopyFilter : public hostObject<IPrintPipelineFilter> {
 
   private:
     template <class Interface, class Request>
-    static hostPointer<Interface> ask(Request request) {
+    static platformPointer<Interface> ask(Request request) {
         void* end = nullptr;
         request(&end);
-        const hostPointer raw(static_cast<IUnknown*>(end));
+        const platformPointer raw(static_cast<IUnknown*>(end));
         void* object = nullptr;
         CHECK(raw->QueryInterface(Interface::id, &object) == S_OK);
-        return hostPointer(static_cast<Interface*>(object));
+        return platformPointer(static_cast<Interface*>(object));
     }
 
     platformPrinter* printer_ = nullptr;
     IPrintPipelineManagerControl* control_ = nullptr;
-    hostPointer<IPrintReadStream> reader_;
-    hostPointer<IPrintWriteStream> writer_;
+    platformPointer<IPrintReadStream> reader_;
+    platformPointer<IPrintWriteStream> writer_;
     platformEvent shutdown_{true};
 };
 

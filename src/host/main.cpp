@@ -1,5 +1,6 @@
 // The program behind ./print.
 
+#include <malloc.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -46,7 +47,7 @@ int fail(const std::string& reason) {
 }
 
 // The filter of the library beside this program; null with the reason in `error`.
-hostPointer<IPrintPipelineFilter> openFilter(platformModule& module, std::string& error) {
+platformPointer<IPrintPipelineFilter> openFilter(platformModule& module, std::string& error) {
     const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
     const std::string library = program.parent_path() / "liblumidrax.so";
     void* filter = nullptr;
@@ -59,7 +60,7 @@ hostPointer<IPrintPipelineFilter> openFilter(platformModule& module, std::string
         if (!make || FAILED(make(platformFilterClass, IPrintPipelineFilter::id, &filter)))
             error = library + " offers no print filter";
     }
-    return hostPointer(static_cast<IPrintPipelineFilter*>(filter));
+    return platformPointer(static_cast<IPrintPipelineFilter*>(filter));
 }
 
 bool print(const Arguments& arguments, std::string& error) {
@@ -93,6 +94,10 @@ bool print(const Arguments& arguments, std::string& error) {
 }  // namespace
 
 int main(int count, char** texts) {
+    // Pages are built from millions of small blocks: the heap grows in large steps and keeps what
+    // it has.
+    mallopt(M_TOP_PAD, 64 << 20);
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
     Arguments arguments;
     if (!readArguments(count, texts, arguments)) {
         fputs(kUsage, stderr);

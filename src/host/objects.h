@@ -11,33 +11,9 @@
 
 // The objects that the print pipeline gives a filter.
 
-// Holds a reference to a COM object.
-template <class Interface>
-class hostPointer {
-  public:
-    hostPointer() = default;
-    // Takes over the caller's reference.
-    explicit hostPointer(Interface* object) : object_(object) {}
-    hostPointer(hostPointer&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
-    hostPointer& operator=(hostPointer&& other) noexcept {
-        std::swap(object_, other.object_);
-        return *this;
-    }
-    ~hostPointer() {
-        if (object_)
-            object_->Release();
-    }
-    Interface* get() const { return object_; }
-    Interface* operator->() const { return object_; }
-    explicit operator bool() const { return object_ != nullptr; }
-
-  private:
-    Interface* object_ = nullptr;
-};
-
 template <class Object, class... Arguments>
-hostPointer<Object> hostMake(Arguments&&... arguments) {
-    return hostPointer<Object>(new Object(std::forward<Arguments>(arguments)...));
+platformPointer<Object> hostMake(Arguments&&... arguments) {
+    return platformPointer<Object>(new Object(std::forward<Arguments>(arguments)...));
 }
 
 // Reference counting and QueryInterface for a class of one interface. New objects have one

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <utility>
 
 #include "platform/uuid.h"
 
@@ -37,6 +38,47 @@ class IUnknown {
 
   protected:
     ~IUnknown() = default;
+};
+
+// Holds a reference to a COM object.
+template <class Interface>
+class platformPointer {
+  public:
+    platformPointer() = default;
+    // Takes over the caller's reference.
+    explicit platformPointer(Interface* object) : object_(object) {}
+    platformPointer(platformPointer&& other) noexcept
+        : object_(std::exchange(other.object_, nullptr)) {}
+    platformPointer& operator=(platformPointer&& other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
+    ~platformPointer() {
+        if (object_)
+            object_->Release();
+    }
+    // Asks any object for the interface; empty when it doesn't offer it.
+    static platformPointer query(IUnknown* object) {
+        void* found = nullptr;
+        if (!object || FAILED(object->QueryInterface(Interface::id, &found)))
+            found = nullptr;
+        return platformPointer(static_cast<Interface*>(found));
+    }
+    // Adds a reference; the caller keeps its own.
+    static platformPointer share(Interface* object) {
+        if (object)
+            object->AddRef();
+        return platformPointer(object);
+    }
+
+    Interface* get() const { return object_; }
+    // Hands the reference to the caller.
+    Interface* detach() { return std::exchange(object_, nullptr); }
+    Interface* operator->() const { return object_; }
+    explicit operator bool() const { return object_ != nullptr; }
+
+  private:
+    Interface* object_ = nullptr;
 };
 
 inline constexpr GUID IID_IUnknown = {0, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
