@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "bitmap/memory_budget.h"
+#include "foundation/matrix.h"
+#include "foundation/memory.h"
+#include "foundation/rect.h"
+
+class cfgBase;
+class pntBitmap;
+class pntFontFace;
+class pntFontStrike;
+class pntOut;
+struct ScanContext;
+struct xamlShape;
+
+// One glyph of a strike.
+class pntFontGlyph {
+  public:
+    virtual ~pntFontGlyph() = default;
+
+    // Adds the glyph to a coverage mask (which has memory), within a rectangle of device pixels.
+    // `position` is the glyph's origin before the transform; the matrix is the one that the strike
+    // was made for. False when it could not be drawn.
+    virtual bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
+                        const cmnMatrix& matrix, cmnVec2 position) = 0;
+    // Appends the outline, moved by `origin`, to a shape that is filled by the non-zero rule.
+    // Curves stay curves. False when there is none: ask a strike that was made for outlines.
+    virtual bool writeGeom(cmnVec2 origin, xamlShape& shape) = 0;
+};
+
+// Makes the glyphs of a job: with the font engine, or with the operating system's fonts. Owns the
+// memory of the job's fonts. One thread.
+class pntFontRip : public pntMemUser, public cmnHeapObject {
+  public:
+    // The one that the configuration names. `output` may be null.
+    static std::unique_ptr<pntFontRip> create(pntMemMgr& manager, const cfgBase& configuration,
+                                              pntOut* output);
+
+    // The glyph, or null when there is nothing to draw or it can't be made (the latter is an
+    // event). Valid until the next one is asked for. Throws when the font can't be used at all. The
+    // strike's font stays locked meanwhile.
+    pntFontGlyph* getGlyph(const pntFontStrike& strike, uint16_t glyph);
+
+    // Simulated styles. All but the matrix are fractions of the em.
+    struct Simulation {
+        float embolden;         // how much wider bold glyphs are
+        float emboldenOffsetX;  // where they begin
+        float emboldenOffsetY;
+        float shearTangent;
+        cmnMatrix shear;
+    };
+    const Simulation& simulation() const { return simulation_; }
+    // What glyphs of other styles may reach beyond their boxes, as a fraction of the em.
+    virtual float emboldenFactor() const = 0;
+    // Fonts are used as they are; otherwise their names are rewritten.
+    virtual bool usesRawFontData() const = 0;
+
+    // The face is about to go.
+    virtual void forgetFace(const pntFontFace& /*face*/) {}
+    void strikeReleased(const pntFontStrike& strike) {
+        if (active_ == &strike)
+            active_ = nullptr;
+    }
+
+  protected:
+    pntFontRip(pntMemMgr& manager, const cfgBase& configuration, pntOut* output);
+
+    // Prepares for the glyphs of a strike.
+    virtual void activate(const pntFontStrike& strike) = 0;
+    // A glyph of that strike.
+    virtual pntFontGlyph* makeGlyph(const pntFontStrike& strike, uint16_t glyph) = 0;
+    // The strike must be activated anew.
+    void deactivate() { active_ = nullptr; }
+
+    Simulation simulation_;
+
+  private:
+    const pntFontStrike* active_ = nullptr;
+};
