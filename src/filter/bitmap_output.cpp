@@ -1,0 +1,179 @@
+// The files are those of Windows bitmaps: a header of 14 bytes, one of 40, and the rows from top to
+// bottom (which a negative height tells), each filled up to 32 bits. That is how the rows of a band
+// lie in memory, so that a side goes into its file band by band as it is drawn.
+
+#include "filter/bitmap_output.h"
+
+#include <array>
+#include <vector>
+
+#include "bitmap/band.h"
+#include "config/config.h"
+#include "filter/media_format.h"
+#include "foundation/failure.h"
+#include "foundation/memory.h"
+#include "foundation/text.h"
+
+namespace {
+
+constexpr uint32_t kHeaders = 54;
+
+template <class... Args>
+void report(uint32_t code, std::string_view text, const Args&... args) {
+    cmnErrorLog::Add(3, code, cmnRecord, "rovOutBmp::outputBand", text, args...);
+}
+
+}  // namespace
+
+rovOutBmp::rovOutBmp(cfgBase& configuration, std::u16string folder)
+    : configuration_(configuration), folder_(std::move(folder)) {}
+
+// ------------------------------------------------------------------------------------ the file
+
+bool rovOutBmp::openFile() {
+    const uint64_t rowBytes =
+        media.colorBand.planes[0].strideOf(static_cast<uint32_t>(media.width));
+    const uint64_t bytes = rowBytes * static_cast<uint32_t>(media.height);
+    cmnString path(folder_);
+    path.appendFormat("/job%03d.sht%02d.%d.%02d.bmp", 0, sheet_, side_, file_++);
+    if (bytes > UINT32_MAX - kHeaders) {
+        report(6, "A page of %d x %d pixels is too large for a bitmap file", media.width,
+               media.height);
+        return fail(pntOutWriteFailure);
+    }
+
+    std::array<uint8_t, kHeaders> header{'B', 'M'};
+    const auto put = [&header](size_t at, uint32_t value, uint32_t size = 4) {
+        for (uint32_t i = 0; i < size; ++i)
+            header[at + i] = static_cast<uint8_t>(value >> 8 * i);
+    };
+    const auto perMetre = [](uint32_t resolution) {
+        return static_cast<uint32_t>(resolution / 0.0254 + 0.5);
+    };
+    put(2, static_cast<uint32_t>(kHeaders + bytes));
+    put(10, kHeaders);
+    put(14, 40);
+    put(18, static_cast<uint32_t>(media.width));
+    put(22, static_cast<uint32_t>(-media.height));
+    put(26, 1, 2);
+    put(28, 24, 2);
+    put(34, static_cast<uint32_t>(bytes));
+    put(38, perMetre(media.xRes));
+    put(42, perMetre(media.yRes));
+    if (!stream_.open(path, cmnWrite, cmnCreateAlways, 0, nullptr) ||
+        !stream_.writeAll(header.data(), header.size())) {
+        report(7, "%ls: Could not write the page's bitmap; err: %d", path, stream_.error());
+        return fail(pntOutWriteFailure);
+    }
+    return succeed();
+}
+
+bool rovOutBmp::closeFile() {
+    if (stream_.close())
+        return succeed();
+    report(9, "%ls: Could not write the page's bitmap; err: %d", stream_.name(), stream_.error());
+    return fail(pntOutWriteFailure);
+}
+
+bool rovOutBmp::outputBand(pntBand& band) {
+    band.settle();
+    const pntPlane_t& plane = band.planes[0];
+    if (stream_.writeAll(plane.data, plane.stride * band.height))
+        return succeed();
+    report(9, "%ls: Could not write the page's bitmap; err: %d", stream_.name(), stream_.error());
+    return fail(pntOutWriteFailure);
+}
+
+// A side without content is a white one.
+bool rovOutBmp::writeBlank() {
+    if (!openFile())
+        return false;
+    const uint64_t rowBytes =
+        media.colorBand.planes[0].strideOf(static_cast<uint32_t>(media.width));
+    const std::vector<uint8_t> row(rowBytes, 0xFF);
+    for (int32_t y = 0; y < media.height; ++y) {
+        if (!stream_.writeAll(row.data(), row.size()))
+            break;  // closing tells
+    }
+    return closeFile();
+}
+
+// -------------------------------------------------------------------------------------- events
+
+bool rovOutBmp::queryMediaFormat(xpsPage& page, ptTicket* ticket) {
+    cfgResolution resolution;
+    configuration_.resolution(&resolution, ticket);
+    const rovMediaQuery query = rovMediaAsk(page, ticket, {resolution.x, resolution.y}, false);
+    return rovMediaAccept(query, rovMediaBuiltIn(query.info), ticket, configuration_, false, media)
+               ? succeed()
+               : fail(pntOutUnspecified);
+}
+
+bool rovOutBmp::sheetBegin(xpsPage&, ptTicket*, uint32_t) {
+    side_ = 0;
+    return succeed();
+}
+
+bool rovOutBmp::sheetEnd() {
+    ++sheet_;
+    return succeed();
+}
+
+bool rovOutBmp::blankSheet(xpsPage& page, ptTicket* ticket, uint32_t copies) {
+    return sheetBegin(page, ticket, copies) && blankSide(page, ticket) && sheetEnd();
+}
+
+bool rovOutBmp::sideBegin(xpsPage&, ptTicket*, bool, cmnRectInt& rect) {
+    rect = {0, 0, media.width, media.height};
+    return openFile();
+}
+
+bool rovOutBmp::sideEnd() {
+    ++side_;
+    return closeFile();
+}
+
+bool rovOutBmp::blankSide(xpsPage&, ptTicket*) {
+    const bool good = writeBlank();
+    ++side_;
+    return good;
+}
+
+// ------------------------------------------------------------------------------ colours, memory
+
+bool rovOutBmp::convertColor(uint32_t sourceSpace, const pntColor_t& source,
+                             uint32_t destinationSpace, pntColor_t& destination, const cmnRect&,
+                             uint32_t&) {
+    return colors_.convertColor(sourceSpace, source, destinationSpace, destination)
+               ? succeed()
+               : fail(pntOutConversion);
+}
+
+bool rovOutBmp::convertImage(const pntBitmap& source, pntBitmap& destination, const cmnRect&,
+                             uint32_t&) {
+    return colors_.convertImage(source, destination) ? succeed() : fail(pntOutConversion);
+}
+
+bool rovOutBmp::profileAdd(xpsProfile& profile) {
+    return colors_.profileAdd(profile) ? succeed() : fail(pntOutColorSystem);
+}
+
+void rovOutBmp::profileRemove(xpsProfile& profile) {
+    colors_.profileRemove(profile);
+}
+
+void* rovOutBmp::bandAlloc(uint64_t size, uint32_t) {
+    return memAlloc(size);
+}
+
+void rovOutBmp::bandFree(void* memory) {
+    memFree(memory);
+}
+
+void* rovOutBmp::memAlloc(size_t size) {
+    return ImxMemAlloc(size);
+}
+
+void rovOutBmp::memFree(void* memory) {
+    ImxMemFree(memory);
+}

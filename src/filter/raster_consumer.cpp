@@ -1,0 +1,308 @@
+// Sheets and sides. With one-sided output each page is a sheet. Otherwise a sheet stays open after
+// its front until the back has come. A blank front is held back: the sheet begins with the next
+// page that has content, or the two sides make one blank sheet.
+
+#include "filter/raster_consumer.h"
+
+#include <algorithm>
+#include <array>
+
+#include "bitmap/memory_budget.h"
+#include "config/config.h"
+#include "filter/job_log.h"
+#include "filter/side_drawing.h"
+#include "foundation/numbers.h"
+#include "foundation/progress.h"
+#include "raster/color_manager.h"
+#include "ticket/settings/duplex.h"
+#include "ticket/settings/job.h"
+#include "ticket/settings/sheet.h"
+#include "xps/document.h"
+#include "xps/package.h"
+#include "xps/page_profiles.h"
+
+namespace {
+
+uint32_t copiesOf(const ptTicket* ticket) {
+    return ticket ? ticket->pageCopiesGet() : 1;
+}
+
+xpsPackage& packageOf(const opcPart& part) {
+    return static_cast<xpsPackage&>(*part.package());
+}
+
+// Runs an event that may throw, for the package, which wants a plain answer.
+template <class Event>
+bool answer(const cmnProgress& progress, Event&& event) {
+    try {
+        event();
+        return true;
+    } catch (const std::exception& failure) {
+        if (!progress.cancelled())
+            rovJobLog::addReason(failure);
+        return false;
+    }
+}
+
+}  // namespace
+
+rovConsumer::rovConsumer(pntOut& output, uint32_t jobId, pntColorMgr& colors,
+                         cfgBase& configuration, pntMemMgr& memory, cmnProgress& progress)
+    : output_(output),
+      jobId_(jobId),
+      colors_(colors),
+      configuration_(configuration),
+      memory_(memory),
+      progress_(progress) {
+    output.setConsumer(this);
+    if (configuration.noXmlConfiguration()) {
+        configuration.setDocCollateEnabled(true);
+        configuration.setDocCopyCountEnabled(true);
+    }
+}
+
+void rovConsumer::clear() {
+    held_ = {};
+    sheetOpen_ = backPending_ = duplexFlip_ = redrive_ = false;
+}
+
+int32_t rovConsumer::reset() {
+    clear();
+    return output_.reset();
+}
+
+bool rovConsumer::prepare() {
+    clear();
+    return true;
+}
+
+void rovConsumer::purgeNow() {
+    const uint32_t mask = purge_.exchange(0);
+    if (mask & IMX_CACHE_TEXTURE)
+        colors_.textures.clear();
+    if (mask & IMX_CACHE_COLOR)
+        colors_.colors.clear();
+    if (mask & IMX_CACHE_OTHER)
+        memory_.purge(memory_.limit());
+}
+
+bool rovConsumer::allowRedrive(bool answer) {
+    if (answer)
+        return true;
+    redrive_ |= output_.status == pntOutRedrive;
+    return output_.status == pntOutRedrive;
+}
+
+bool rovConsumer::notify(uint32_t code) {
+    duplexFlip_ |= code == IMO_NOTIFY_DUPLEX_FLIP;
+    return output_.notify(code);
+}
+
+// ---------------------------------------------------------------------------- jobs and documents
+
+// A record of 600 bytes for the printer, before anything else: a mark, a version, the size, the
+// address in UTF-16 and a closing mark.
+bool rovConsumer::sendPrinterAddress() {
+    const auto* const setting = jobTicket_ ? jobTicket_->get<ptJobQdxPrinterAddress>() : nullptr;
+    if (!configuration_.qdxEnabled() || !setting || setting->address().empty())
+        return true;
+    constexpr size_t size = 600, textAt = 12, closeAt = 596;
+    const std::u16string_view address = setting->address();
+    if (address.size() > (closeAt - textAt) / 2) {
+        cmnErrorLog::Add(4, 4, cmnRecord, "rovConsumer::jobBegin",
+                         "The printer's address is too long; len: %u", address.size());
+        return false;
+    }
+    std::array<uint8_t, size> block{};
+    const auto put = [&block](size_t at, uint32_t value, size_t bytes = 4) {
+        for (size_t i = 0; i < bytes; ++i)
+            block[at + i] = static_cast<uint8_t>(value >> 8 * i);
+    };
+    put(0, 0x04550440);
+    put(4, 1);
+    put(8, size);
+    for (size_t i = 0; i < address.size(); ++i)
+        put(textAt + 2 * i, address[i], 2);
+    put(closeAt, 0x04405540);
+    return output_.jobDataWrite(block.data(), size);
+}
+
+bool rovConsumer::jobBegin(cmnRef<xpsDocumentSeq> job) {
+    progress_.step(0);
+    jobTicket_ = cmnRef<ptTicket>::share(job->ticket());
+    if (!sendPrinterAddress())
+        return false;
+    xpsPackage& package = packageOf(*job);
+    const uint32_t flags =
+        (redrive_ ? IMO_JOBINFO_REDRIVE : 0) | (package.isErrorPage ? IMO_JOBINFO_ERROR_PAGE : 0);
+    redrive_ = false;
+    if (!output_.jobBegin(jobTicket_.get(), jobId_, flags))
+        return false;
+    const uint32_t spaces[] = {pntSpaceSrgb, pntSpaceScrgb, pntSpaceSgray, pntSpaceScgray};
+    return std::all_of(std::begin(spaces), std::end(spaces), [&](uint32_t space) {
+        return colors_.addProfile(package.builtInProfile(space)) != pntSpaceNone;
+    });
+}
+
+bool rovConsumer::jobEnd() {
+    const bool good = allowRedrive(output_.jobEnd());
+    jobTicket_.reset();
+    return good;
+}
+
+bool rovConsumer::documentBegin(cmnRef<xpsDocument> document) {
+    progress_.step(1);
+    bool failed = false;
+    documentTicket_ = ptTicket::merge(jobTicket_.get(), document->ticket(), &failed);
+    if (failed)
+        return false;
+    const ptTicket* const ticket = documentTicket_.get();
+    const bool good =
+        output_.documentBegin(documentTicket_.get(), rovAllowsColor(configuration_, ticket),
+                              ticket ? ticket->documentCopiesGet() : 1);
+    if (output_.hasRepeatSheet())
+        configuration_.setPageCopyCountEnabled(false);
+    else if (configuration_.noXmlConfiguration())
+        configuration_.setPageCopyCountEnabled(true);
+    return good;
+}
+
+bool rovConsumer::documentEnd() {
+    bool good = answer(progress_, [this] { sheetEnd(); });
+    good &= allowRedrive(output_.documentEnd(documentTicket_.get()));
+    documentTicket_.reset();
+    duplexFlip_ = false;
+    return good;
+}
+
+// ---------------------------------------------------------------------------------------- sheets
+
+bool rovConsumer::isTwoSided(const ptTicket* ticket) {
+    const ptDuplex* const duplex = ticket ? ptDuplex::of(*ticket) : nullptr;
+    return duplex && duplex->code() != ptOneSided && !output_.hasManualDuplex();
+}
+
+void rovConsumer::sheetBegin(const Side& side) {
+    constexpr const char* location = "rovConsumer::sheetBegin";
+    if (!held_ && !output_.queryMediaFormat(*side.page, side.ticket.get()))
+        throw cmnException(location, "Failed to query media; err: %d", output_.status);
+    if (!output_.sheetBegin(*side.page, side.ticket.get(), copiesOf(side.ticket.get())))
+        throw cmnException(location, "Failed to begin sheet; err: %d", output_.status);
+    sheetOpen_ = true;
+    if (const Side front = std::exchange(held_, {})) {
+        if (!output_.blankSide(*front.page, front.ticket.get()))
+            throw cmnException(location, "Failed to emit blank side; err: %d", output_.status);
+        backPending_ = true;
+    }
+}
+
+void rovConsumer::blankSheet(const Side& side) {
+    if (!allowRedrive(
+            output_.blankSheet(*side.page, side.ticket.get(), copiesOf(side.ticket.get())))) {
+        throw cmnException("rovConsumer::blankSheet", "Failed to emit blank sheet; err: %d",
+                           output_.status);
+    }
+}
+
+void rovConsumer::sheetEnd() {
+    if (const Side front = std::exchange(held_, {}))
+        blankSheet(front);
+    else if (sheetOpen_ && !allowRedrive(output_.sheetEnd()))
+        throw cmnException("rovConsumer::sheetEnd", "Failed to end sheet; err: %d", output_.status);
+    sheetOpen_ = backPending_ = false;
+}
+
+void rovConsumer::sideDone(const ptTicket* ticket) {
+    if (!backPending_ && isTwoSided(ticket))
+        backPending_ = true;
+    else
+        sheetEnd();
+}
+
+void rovConsumer::sideBlank(Side side) {
+    constexpr const char* location = "rovConsumer::sideBlank";
+    ptTicket* const ticket = side.ticket.get();
+    if (!sheetOpen_) {
+        if (const Side front = std::exchange(held_, {}))
+            return blankSheet(front);  // for both sides
+        if (!output_.queryMediaFormat(*side.page, ticket))
+            throw cmnException(location, "Failed to query media; err: %d", output_.status);
+        if (isTwoSided(ticket))
+            held_ = std::move(side);
+        else
+            blankSheet(side);
+        return;
+    }
+    if (output_.wantsSideMediaOverride() && !output_.querySideMediaOverride(*side.page, ticket))
+        throw cmnException(location, "Failed to override media for side; err: %d", output_.status);
+    if (!xpsSetDeviceProfile(packageOf(*side.page), colors_, ticket)) {
+        throw cmnException(location, "Unable to setup device color space for blank; uri: %ls",
+                           side.page->name());
+    }
+    if (!output_.blankSide(*side.page, ticket)) {
+        throw cmnException(location, "Failed to emit a blank side; uri: %ls, err: %d",
+                           side.page->name(), output_.status);
+    }
+    sideDone(ticket);
+}
+
+// ----------------------------------------------------------------------------------------- pages
+
+bool rovConsumer::deliverPage(cmnRef<xpsPage> page) {
+    if (redrive_)
+        return true;
+    return answer(progress_, [&] {
+        constexpr const char* location = "rovConsumer::deliverPage";
+        progress_.step(2);
+        purgeNow();
+        if (!page->load() || !page->xamlLoad())
+            throw cmnException(location, "Failed to load page contents; uri: %ls", page->name());
+        bool failed = false;
+        cmnRef<ptTicket> ticket = ptTicket::merge(documentTicket_.get(), page->ticket(), &failed);
+        if (failed) {
+            throw cmnException(location, "Failed to merge page and document tickets; uri: %ls",
+                               page->name());
+        }
+        print({std::move(page), std::move(ticket)});
+    });
+}
+
+void rovConsumer::print(Side side) {
+    const ptTicket* const ticket = side.ticket.get();
+    const cmnVec2 size = side.page->mediaSize(ticket, true);
+    configuration_.setEvaluationContext(side.page->number(), cmnRoundToInt(size.x),
+                                        cmnRoundToInt(size.y));
+    const auto* const front = ticket ? ticket->get<ptPageForceFront>() : nullptr;
+    if (front && front->code() == ptForceFrontSide)
+        sheetEnd();
+    if (!side.page->has(xpsPageBlank)) {
+        if (!sheetOpen_)
+            sheetBegin(side);
+        setUpColors(side);
+        const rovSideContext context{output_, colors_, configuration_, memory_, progress_};
+        if (rovDrawSide(context, *side.page, side.ticket.get(), backPending_ || duplexFlip_))
+            return sideDone(ticket);
+    }
+    sideBlank(std::move(side));
+}
+
+void rovConsumer::setUpColors(const Side& side) {
+    const char16_t* const name = side.page->name();
+    ptTicket* const ticket = side.ticket.get();
+    const auto require = [name](bool done, const char* message) {
+        if (!done)
+            throw cmnException("rovConsumer::deliverPage", message, name);
+    };
+    output_.pageSetup();
+    if (output_.wantsSideMediaOverride()) {
+        require(output_.querySideMediaOverride(*side.page, ticket),
+                "Failed to override side media for page; uri: %ls");
+    }
+    xpsPackage& package = packageOf(*side.page);
+    require(xpsSetDefaultProfiles(package, colors_, ticket),
+            "Unable to set default profiles for untagged data for page; uri: %ls");
+    require(xpsSetBlendProfile(package, colors_, ticket),
+            "Unable to setup blend format for page; uri: %ls");
+    require(xpsSetDeviceProfile(package, colors_, ticket),
+            "Unable to setup device color space for page; uri: %ls");
+}

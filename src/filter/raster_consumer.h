@@ -1,0 +1,94 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "bitmap/consumer.h"
+#include "bitmap/output.h"
+#include "foundation/ref.h"
+#include "ticket/ticket.h"
+#include "xps/page.h"
+
+class cfgBase;
+class cmnProgress;
+class pntColorMgr;
+class pntMemMgr;
+
+// Turns the pages of a job into sheets and sides of the output: puts fronts and backs together,
+// draws each side, and leaves blank ones to the device. Lives for one package; all that it is given
+// outlives it.
+class rovConsumer final : public xpsConsumer {
+  public:
+    rovConsumer(pntOut& output, uint32_t jobId, pntColorMgr& colors, cfgBase& configuration,
+                pntMemMgr& memory, cmnProgress& progress);
+    ~rovConsumer() override { output_.setConsumer(nullptr); }
+
+    int32_t reset() override;
+    bool prepare() override;
+
+    bool jobBegin(cmnRef<xpsDocumentSeq> job) override;
+    bool jobEnd() override;
+    bool documentBegin(cmnRef<xpsDocument> document) override;
+    bool documentEnd() override;
+    bool deliverPage(cmnRef<xpsPage> page) override;
+    bool notify(uint32_t code) override;
+
+    // Comes from the device module, on any thread and while caches are in use: they are purged
+    // before the next page.
+    void purgeCaches(uint32_t mask) override { purge_ |= mask; }
+
+    bool hasManualDuplex() override { return output_.hasManualDuplex(); }
+    bool hasSmartCollate() override { return output_.hasSmartCollate(); }
+    bool hasCapsBit20() override { return output_.hasCapsBit20(); }
+    bool wantsSideOrder() override { return output_.wantsSideOrder(); }
+    bool querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSideQueue& sides) override {
+        return output_.querySideOrder(package, ticket, sides);
+    }
+    bool getManualDuplexBin(uint32_t& bin) override { return output_.getManualDuplexBin(bin); }
+    bool manualDuplexReverseBacks() override { return output_.manualDuplexReverseBacks(); }
+    bool manualDuplexReverseFronts() override { return output_.manualDuplexReverseFronts(); }
+    bool getTagDepth(uint32_t& bits) override { return output_.getTagDepth(bits); }
+    bool isRedrive() override { return redrive_; }
+
+  private:
+    // A side on its way: the page, and the ticket that holds for it, which may be null.
+    struct Side {
+        cmnRef<xpsPage> page;
+        cmnRef<ptTicket> ticket;
+        explicit operator bool() const { return static_cast<bool>(page); }
+    };
+
+    void clear();
+    void purgeNow();
+    bool sendPrinterAddress();
+    bool isTwoSided(const ptTicket* ticket);
+    // The output's answer to an event after which the device may want to start anew.
+    bool allowRedrive(bool answer);
+
+    // These throw when the output refuses.
+    void sheetBegin(const Side& side);
+    void sheetEnd();
+    void blankSheet(const Side& side);
+    void sideBlank(Side side);
+    void sideDone(const ptTicket* ticket);
+
+    void print(Side side);
+    void setUpColors(const Side& side);
+
+    pntOut& output_;
+    const uint32_t jobId_;
+    pntColorMgr& colors_;
+    cfgBase& configuration_;
+    pntMemMgr& memory_;
+    cmnProgress& progress_;
+
+    cmnRef<ptTicket> jobTicket_;
+    cmnRef<ptTicket> documentTicket_;  // merged with the job's
+    // A blank side that becomes the front of the next sheet, whose media was asked for already.
+    Side held_;
+    bool sheetOpen_ = false;
+    bool backPending_ = false;  // the sheet's front is done, its back is to come
+    bool duplexFlip_ = false;   // the backs of a manually turned stack
+    bool redrive_ = false;      // everything is dropped until the device gets the job again
+    std::atomic<uint32_t> purge_ = 0;
+};
