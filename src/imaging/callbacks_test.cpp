@@ -1,0 +1,74 @@
+#include "imaging/callbacks.h"
+
+#include <doctest/doctest.h>
+
+#include <new>
+#include <string>
+
+#include "bitmap/output.h"
+#include "foundation/memory.h"
+
+namespace {
+
+struct Consumer : xpsConsumer {
+    int32_t reset() override { return 0; }
+    bool prepare() override { return true; }
+    bool jobBegin(cmnRef<xpsDocumentSeq>) override { return true; }
+    bool jobEnd() override { return true; }
+    bool documentBegin(cmnRef<xpsDocument>) override { return true; }
+    bool documentEnd() override { return true; }
+    bool deliverPage(cmnRef<xpsPage>) override { return true; }
+    bool notify(uint32_t) override { return true; }
+    void purgeCaches(uint32_t mask) override { purged |= mask; }
+    uint32_t purged = 0;
+};
+
+struct Host : pntOut {
+    bool outputBand(pntBand&) override { return succeed(); }
+    void* bandAlloc(uint64_t, uint32_t) override { return nullptr; }
+    void bandFree(void*) override {}
+    bool profileAdd(xpsProfile&) override { return succeed(); }
+    void profileRemove(xpsProfile&) override {}
+    void* memAlloc(size_t size) override {
+        if (size > 1000)
+            throw std::bad_alloc();
+        return ImxMemAlloc(size);
+    }
+    void memFree(void* memory) override { ImxMemFree(memory); }
+    bool jobDataWrite(const void* data, uint32_t size) override {
+        if (size > 10)
+            throw std::bad_alloc();
+        written += data ? std::string(static_cast<const char*>(data), size) : "|";
+        return written.size() < 8;
+    }
+    xpsConsumer* getConsumer() override { return consumer; }
+    xpsConsumer* consumer = nullptr;
+    std::string written;
+};
+
+}  // namespace
+
+TEST_CASE("what a device module calls reaches its host, and no exception comes back") {
+    const auto* words = reinterpret_cast<void* const*>(&imxCallbacks);
+    for (uint64_t i = 0; i < imxCallbacks.size / 8; ++i)
+        CHECK(words[i] != nullptr);
+
+    Host host;
+    Consumer consumer;
+    CHECK(imxCallbacks.cacheFlush(&host, IMX_CACHE_COLOR) == 0);
+    host.consumer = &consumer;
+    CHECK(imxCallbacks.cacheFlush(&host, IMX_CACHE_COLOR | IMX_CACHE_OTHER) == 0);
+    CHECK(consumer.purged == 6);
+
+    CHECK(imxCallbacks.jobDataWrite(&host, "data", 4) == 0);
+    CHECK(imxCallbacks.jobDataWrite(&host, nullptr, 0) == 0);
+    CHECK(imxCallbacks.jobDataWrite(&host, "more", 4) == IMX_ERR_WRITEFAILURE);
+    CHECK(imxCallbacks.jobDataWrite(&host, "and far too much", 16) == IMX_ERR_WRITEFAILURE);
+    CHECK(host.written == "data|more");
+
+    void* block = imxCallbacks.textureAlloc(&host, 100);
+    CHECK(block);
+    imxCallbacks.textureFree(&host, block);
+    imxCallbacks.textureFree(&host, nullptr);
+    CHECK(!imxCallbacks.textureAlloc(&host, 1001));
+}
