@@ -111,9 +111,6 @@ cfgCommon::cfgCommon(const cfgCreationBlock_t& creation)
 void cfgCommon::infoLoad(cfgSettings& settings) const {
     if (!printerHandle())
         return;
-    platformDriverFiles files;
-    if (!printerHandle()->driverFiles(files) || files.data.empty())
-        throw cmnException("cfgCommon::infoLoad", "Failed to retrieve data file name");
     uint8_t value[4];
     uint32_t size = 0;
     if (cmnPrinterDataGet(printerHandle(), userToken(), u"Memory", value, sizeof value, size) !=

@@ -142,9 +142,6 @@ TEST_CASE("Values stored with the printer") {
     printer.data[u"Memory"] = {0, 16, 0, 0};  // 4 GiB
     configuration.infoLoad(settings);
     CHECK(settings.rutResourceMemoryLimit == UINT32_MAX);
-    printer.files.data.clear();
-    CHECK_THROWS_WITH(configuration.infoLoad(settings),
-                      "cfgCommon::infoLoad: Failed to retrieve data file name");
 
     // Whole pairs only: the last one has no end.
     printer.data[u"FontSubs"] = TestPrinter::bytes({u"Arial\0A1\0Courier\0C1\0Times\0T1", 28});
