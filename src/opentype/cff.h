@@ -1,22 +1,31 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "foundation/memory.h"
 #include "opentype/table.h"
 
 // A list of byte strings, as a 'CFF ' table has many.
-struct cmnCFFIndex {
-    otfTable table;  // from its beginning to the end of the 'CFF ' table
-    uint32_t count = 0;
-    uint8_t offsetSize = 0;
+class cmnCFFIndex {
+  public:
+    cmnCFFIndex() = default;
+    // At the beginning of `table`, which may go on behind it.
+    explicit cmnCFFIndex(otfTable table);
 
-    // Empty for an element that the list lacks or whose offsets make no sense.
+    uint32_t count() const { return count_; }
+    // Empty for an item that the list lacks or whose offsets make no sense.
     otfTable item(uint32_t i) const;
-    // Where the list ends, from its beginning on; 0 when it is damaged.
-    uint64_t end() const;
+    // Bytes from the beginning of the list to its end; 0 when there is no list.
+    uint64_t size() const { return size_; }
+
+  private:
+    uint32_t offset(uint32_t i) const;
+
+    otfTable table_;
+    uint64_t size_ = 0;
+    uint32_t count_ = 0;
+    uint8_t offsetSize_ = 0;
 };
 
 // What the 'CFF ' table of an OpenType font tells of its glyphs, without drawing them. Reads the
@@ -28,21 +37,20 @@ class cmnCFF : public cmnHeapObject {
 
     // Whether there is anything to draw.
     bool hasGlyph(uint32_t glyph) const { return bool(charStrings_.item(glyph)); }
-    // The highest y of the outline's points, in font units; 0 when nothing lies above the baseline.
+    // The highest y of the outline's points, in font units; 0 when none lies above the baseline.
     // Computed once a glyph.
     int32_t yMax(uint32_t glyph);
 
   private:
-    // The subroutines of one Private dictionary.
-    cmnCFFIndex localSubrs(otfTable fontDict) const;
+    // The subroutines that a Top or font dictionary's glyphs have for themselves.
+    cmnCFFIndex localSubrs(otfTable dictionary) const;
     uint32_t fontDictOf(uint32_t glyph) const;
 
     otfTable table_;
     cmnCFFIndex globalSubrs_;
     cmnCFFIndex charStrings_;
-    otfTable fontDictSelect_;  // CID-keyed fonts: which font dictionary serves a glyph
-    // One entry a font dictionary, just one unless the font is CID-keyed.
+    // One entry for each font dictionary of a CID-keyed font; any other font has one.
     std::vector<cmnCFFIndex, cmnAllocator<cmnCFFIndex>> localSubrs_;
-    bool type2_ = true;
-    std::vector<int32_t, cmnAllocator<int32_t>> yMax_;  // by glyph; empty until the first is asked
+    otfTable fontDictSelect_;                           // which font dictionary serves a glyph
+    std::vector<int32_t, cmnAllocator<int32_t>> yMax_;  // by glyph; made with the first one asked
 };

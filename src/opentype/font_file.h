@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "foundation/text.h"
 #include "opentype/cff.h"
 #include "opentype/table.h"
+#include "platform/code_page.h"
 
 class cmnStream;
 
@@ -38,7 +40,7 @@ class cmnOtf : public cmnHeapObject {
 
     uint32_t faceIndex() const { return faceIndex_; }
     bool isCollection() const { return collection_; }
-    bool hasTrueTypeOutlines() const { return bool(glyf_); }  // otherwise CFF
+    bool hasTrueTypeOutlines() const { return trueType_; }  // otherwise CFF
     // One of the fonts that draw some contours the wrong way round.
     bool mayTurnContours() const { return mayTurnContours_; }
     float unitsPerEm() const { return unitsPerEm_; }  // never 0
@@ -77,33 +79,33 @@ class cmnOtf : public cmnHeapObject {
     uint32_t textFit(std::u16string_view text, float width, float size) const;
 
   private:
-    struct Opening;
     void open(std::u16string_view uri, uint32_t faceIndex);
-    void openTables(const Opening& opening);
-    void openCharacterMap(const Opening& opening);
-    void findTurnedContours();
+    void openTables(std::u16string_view uri, otfTable directory);
+    void openCharacterMap(std::u16string_view uri);
+    void checkVersions(std::u16string_view uri) const;
+    bool hasName(uint32_t nameId, uint32_t language, std::u16string_view part) const;
 
-    uint16_t lookup(uint32_t code) const;
-    uint32_t codeOf(char16_t c) const;
-    int32_t advanceWidth(uint32_t glyph) const;
+    uint32_t lookup(uint32_t code) const;
+    uint32_t advanceWidth(uint32_t glyph) const;
     int32_t verticalOrigin(uint32_t glyph) const;
-    int32_t ascender() const;
-    int32_t descender() const;
+    int32_t typographic(uint64_t os2Offset, uint64_t hheaOffset) const;
 
     cmnBlock<uint8_t[]> ownData_;
     otfTable file_;
     otfTable cmap_, head_, hhea_, hmtx_, maxp_, name_, os2_, post_;
-    otfTable loca_, glyf_;
+    otfTable loca_, glyf_, cffTable_;
     otfTable vhea_, vmtx_, vorg_;
-    otfTable map_;  // the chosen subtable of 'cmap'
+    otfTable map_;                                      // the subtable of 'cmap' in use
+    mutable std::optional<platformCodePage> codePage_;  // none for maps of Unicode
     std::unique_ptr<cmnCFF> cff_;
 
     uint32_t faceIndex_ = 0;
     uint32_t glyphCount_ = 0;
-    float unitsPerEm_ = 2048;
+    float unitsPerEm_ = 0;
     uint16_t mapPlatform_ = 0;
     uint16_t mapEncoding_ = 0;
     bool collection_ = false;
+    bool trueType_ = false;
     bool longLoca_ = false;
     bool mayTurnContours_ = false;
 };

@@ -1,0 +1,281 @@
+#include "opentype/font_file.h"
+
+#include <doctest/doctest.h>
+#include <ft2build.h>
+
+#include <random>
+
+#include "foundation/file_streams.h"
+#include "opentype/test_fonts.h"
+
+#include FT_FREETYPE_H
+#include FT_OUTLINE_H
+
+namespace {
+
+struct Log : cmnErrorLog {
+    Log() { activate(); }
+    std::string last() const { return count() ? (*this)[count() - 1].text.get() : ""; }
+};
+
+cmnOtf reader(const std::string& file, uint32_t face = 0) {
+    return cmnOtf(u"/font", reinterpret_cast<const uint8_t*>(file.data()), file.size(), face);
+}
+
+// What opening a font says; empty when it succeeds.
+std::string refusal(const std::string& file, uint32_t face = 0) {
+    Log log;
+    try {
+        reader(file, face);
+        return {};
+    } catch (const cmnException& e) {
+        CHECK(log.last() == e.message());
+        return log.last();
+    }
+}
+
+// The same font read by the system's font library.
+struct SystemFace {
+    FT_Library library = nullptr;
+    FT_Face face = nullptr;
+    SystemFace(const std::string& file, int index) {
+        FT_Init_FreeType(&library);
+        FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(file.data()),
+                           static_cast<FT_Long>(file.size()), index, &face);
+        FT_Select_Charmap(face, FT_ENCODING_UNICODE);
+    }
+    ~SystemFace() { FT_Done_FreeType(library); }
+};
+
+}  // namespace
+
+TEST_CASE("characters, advances and heights agree with the system's font library") {
+    struct Case {
+        const char* name;
+        uint32_t face;
+        uint32_t step;  // of the glyphs looked at
+    };
+    for (const Case& font :
+         {Case{testDejaVu, 0, 1}, Case{testNimbus, 0, 1}, Case{testNoto, 0, 17},
+          Case{testNoto, 3, 1001}, Case{"truetype/droid/DroidSansFallbackFull.ttf", 0, 17}}) {
+        CAPTURE(font.name);
+        Log log;
+        const std::string file = testFont(font.name);
+        const cmnOtf own = reader(file, font.face);
+        const SystemFace system(file, static_cast<int>(font.face));
+        REQUIRE(system.face);
+        CHECK(own.glyphCount() == static_cast<uint32_t>(system.face->num_glyphs));
+        CHECK(own.unitsPerEm() == system.face->units_per_EM);
+
+        uint32_t wrongGlyphs = 0;
+        for (uint32_t c = 1; c < 0x10000; ++c)
+            wrongGlyphs +=
+                own.charToGlyph(static_cast<char16_t>(c)) != FT_Get_Char_Index(system.face, c);
+        CHECK(wrongGlyphs == 0);
+
+        uint32_t wrongAdvances = 0;
+        uint32_t wrongBoxes = 0;
+        uint32_t wrongHeights = 0;
+        uint32_t wrongInk = 0;
+        std::unique_ptr<cmnCFF> cff;
+        if (!own.hasTrueTypeOutlines()) {
+            const otfTable data(reinterpret_cast<const uint8_t*>(file.data()), file.size());
+            const uint32_t directory = own.isCollection() ? data.u32(12 + font.face * 4) : 0;
+            for (uint32_t at = directory + 12;; at += 16)
+                if (file.substr(at, 4) == "CFF ") {
+                    cff = std::make_unique<cmnCFF>(data.from(data.u32(at + 8), data.u32(at + 12)));
+                    break;
+                }
+        }
+        for (uint32_t glyph = 0; glyph < own.glyphCount(); glyph += font.step) {
+            if (FT_Load_Glyph(system.face, glyph, FT_LOAD_NO_SCALE))
+                continue;
+            const FT_GlyphSlot slot = system.face->glyph;
+            wrongAdvances += own.advance(glyph, false, false) != slot->metrics.horiAdvance;
+            FT_BBox box;
+            FT_Outline_Get_CBox(&slot->outline, &box);
+            const bool ink = slot->outline.n_points > 0;
+            wrongInk += ink && !own.hasGlyph(glyph);
+            if (cff) {
+                wrongHeights += cff->yMax(glyph) != std::max<FT_Pos>(box.yMax, 0);
+            } else if (ink) {
+                const cmnRect mine = own.glyphBox(glyph);
+                const float em = own.unitsPerEm();
+                wrongBoxes += std::abs(mine.x0 * em - box.xMin) > 2 ||
+                              std::abs(mine.x1 * em - box.xMax) > 2 ||
+                              std::abs(mine.y0 * em - box.yMax) > 2 ||
+                              std::abs(mine.y1 * em - box.yMin) > 2;
+            }
+        }
+        CHECK(wrongAdvances == 0);
+        CHECK(wrongBoxes == 0);
+        CHECK(wrongHeights == 0);
+        CHECK(wrongInk == 0);
+        CHECK(log.empty());
+    }
+}
+
+TEST_CASE("a font that breaks the rules is refused with the reason") {
+    const TestFontTables good(testFont(testDejaVu));
+    const auto altered = [&](auto&& change) {
+        TestFontTables tables = good;
+        change(tables);
+        return refusal(tables.file());
+    };
+    CHECK(altered([](auto&) {}) == "");
+    CHECK(altered([](auto& t) { t.put16("OS/2", 0, 5); }) == "");
+    CHECK(altered([](auto& t) { t.put16("OS/2", 0, 6); }) ==
+          "/font: [M2.39]: Invalid 'OS/2' table; version: 0006");
+    CHECK(altered([](auto& t) { t.tables.erase("hmtx"); }) ==
+          "/font: [M2.39]: Missing 'hmtx' table.");
+    CHECK(altered([](auto& t) { t.tables["head"].resize(20); }) ==
+          "/font: [M2.39]: Missing 'head' table.");
+    CHECK(altered([](auto& t) { t.version = "OTTO"; }) == "/font: [M2.39]: Missing 'CFF' table.");
+    CHECK(altered([](auto& t) { t.version = "true"; }) ==
+          "/font: [M2.39]: Invalid font; sfntVersion: 7472.7565");
+    CHECK(altered([](auto& t) { t.put16("head", 18, 0); }) ==
+          "/font: [M2.39]: Invalid 'head' table; unitsPerEm: 0");
+    CHECK(altered([](auto& t) { t.put16("maxp", 2, 1); }) ==
+          "/font: [M2.39]: Invalid 'maxp' table; tableVersion: 0001.0001");
+    CHECK(altered([](auto& t) { t.put16("cmap", 2, 0); }) ==
+          "/font: [M2.55]: No valid 'cmap' subtable is present.");
+
+    std::string file = good.file();
+    std::swap_ranges(&file[12], &file[28], &file[28]);
+    CHECK(refusal(file).find("/font: [M2.39]: Tables out of order; tag #0") == 0);
+    file = good.file();
+    file[file.find("glyf") + 7] ^= 1;
+    CHECK(refusal(file).find("/font: [M2.39]: Invalid checksum; table: glyf; expected: 0x") == 0);
+    CHECK(refusal(good.file().substr(0, 100)).find("directory is cut off") != std::string::npos);
+    CHECK(refusal(testFont(testNoto), 1000) ==
+          "/font: [M2.38]: Invalid face selection; face: 1000");
+}
+
+TEST_CASE("symbol fonts, code pages, names") {
+    Log log;
+    TestFontTables tables(testFont(testDejaVu));
+    // One map of 256 glyphs: 'A' is glyph 7.
+    const auto map = [&](uint32_t platform, uint32_t encoding) {
+        std::string cmap(12 + 262, '\0');
+        TestFontTables::put(cmap, 2, 1, 2);
+        TestFontTables::put(cmap, 4, platform, 2);
+        TestFontTables::put(cmap, 6, encoding, 2);
+        TestFontTables::put(cmap, 8, 12, 4);
+        cmap[12 + 6 + 'A'] = 7;
+        cmap[12 + 6 + 0x8A] = 9;  // a with diaeresis in the Macintosh set
+        tables.tables["cmap"] = cmap;
+    };
+    map(1, 0);
+    std::string file = tables.file();
+    CHECK(reader(file).charToGlyph(u'A') == 7);
+    CHECK(reader(file).charToGlyph(u'\u00E4') == 9);
+    CHECK(reader(file).charToGlyph(u'\u4E00') == 0);
+    CHECK(reader(file).getFaceInfo().encoding == "macintosh");
+
+    // A segment map of the characters from 0xF020 to 0xF0FE; glyphs begin at 3.
+    std::string cmap = {0, 0, 0, 1, 0, 3, 0, 0, 0, 0, 0, 12, 0, 4, 0, 32, 0, 0, 0, 4};
+    cmap += std::string(6, '\0') + std::string("\xF0\xFE\xFF\xFF\0\0\xF0\x20\xFF\xFF", 10) +
+            std::string("\x0F\xE3\0\1\0\0\0\0", 8);
+    tables.tables["cmap"] = cmap;
+    for (const size_t os2Size : {size_t{0}, size_t{96}}) {
+        tables.tables["OS/2"].resize(os2Size ? os2Size : 64);
+        if (os2Size)
+            tables.put16("OS/2", 64, 0xF020);
+        file = tables.file();
+        CHECK(reader(file).charToGlyph(u'A') == 3 + 0x21);
+        CHECK(reader(file).charToGlyph(u'A', false) == 0);
+        CHECK(reader(file).charToGlyph(0xF041, false) == 3 + 0x21);
+    }
+
+    const std::string bold = testFont("truetype/liberation/LiberationSerif-BoldItalic.ttf");
+    const auto stream = cmnMake<cmnStreamMem>(std::string_view(bold));
+    const cmnOtf face(u"/font", stream.get());
+    const cmnFaceInfo info = face.getFaceInfo();
+    CHECK(info.family == u"Liberation Serif");
+    CHECK(info.postScriptName == u"LiberationSerif-BoldItalic");
+    CHECK(info.bold);
+    CHECK(info.italic);
+    CHECK(info.encoding == "utf-16");
+    cmnOtf::Names names;
+    CHECK(face.getName(names, 4, 3, 1, 1033));
+    CHECK(names.size() == 1);
+    CHECK_FALSE(face.getName(names, 4, 3, 1, 1034));
+    CHECK(log.empty());
+    CHECK_THROWS_AS(cmnOtf(u"/font", nullptr), cmnException);
+    CHECK(log.last() == "/font: Failed to read font data");
+    CHECK_THROWS_AS(face.glyphGet(face.glyphCount()), cmnException);
+}
+
+TEST_CASE("a line takes whole words") {
+    Log log;
+    const std::string file = testFont("truetype/dejavu/DejaVuSansMono.ttf");
+    const cmnOtf mono = reader(file);
+    const float em = 1 / (mono.advance(3, false, false) / mono.unitsPerEm());  // one unit a glyph
+    const std::u16string text = u"ab cd ef";
+    CHECK(mono.textFit(text, 100, em) == 8);
+    CHECK(mono.textFit(text, 7.5f, em) == 5);
+    CHECK(mono.textFit(text, 5.5f, em) == 2);  // the blank itself doesn't fit
+    CHECK(mono.textFit(text, 1.5f, em) == 0);
+    CHECK(mono.textFit({}, 1, em) == 0);
+}
+
+TEST_CASE("sideways metrics") {
+    Log log;
+    const std::string noto = testFont(testNoto);
+    const cmnOtf japanese = reader(noto);
+    const uint16_t kana = japanese.charToGlyph(u'\u3042');
+    CHECK(japanese.advance(kana, true, false) == 1000);
+    CHECK(japanese.originX(kana, true, false) == 500);
+    CHECK(japanese.originY(kana, true) == 880);
+    CHECK(japanese.originX(kana, false, true) == -1000);
+    // Without vertical metrics: typographic ascender and descender.
+    const std::string dejaVu = testFont(testDejaVu);
+    const cmnOtf latin = reader(dejaVu);
+    CHECK(latin.originY(40, true) == 1556);
+    CHECK(latin.advance(40, true, false) == 1556 + 492);
+}
+
+TEST_CASE("no damage makes the reader leave its memory or hang") {
+    std::mt19937 random(5);
+    TestFontTables tables(testFont(testNimbus));
+    for (const char* needless : {"GPOS", "GSUB", "DSIG", "FFTM", "GDEF"})
+        tables.tables.erase(needless);
+    TestFontTables trueType(testFont(testDejaVu));
+    for (const char* needless : {"GPOS", "GSUB", "fpgm", "prep", "cvt ", "kern"})
+        trueType.tables.erase(needless);
+    trueType.tables["glyf"].resize(3000);
+    uint32_t opened = 0;
+    for (const TestFontTables* font : {&tables, &trueType}) {
+        const std::string good = font->file();
+        for (int round = 0; round < 400; ++round) {
+            // Exactly as large as needed, so that a sanitizer sees every read beyond.
+            std::vector<uint8_t> file(good.begin(), good.end());
+            for (int i = 0; i < 6; ++i) {
+                // Mostly where tables begin: there are the numbers that others depend on.
+                const uint32_t table = random() % font->tables.size();
+                const size_t begin = otfTable(file.data(), file.size()).u32(12 + table * 16 + 8);
+                const size_t at = i == 5 ? 12 + random() % 200 : begin + random() % 80;
+                if (at < file.size())
+                    file[at] = static_cast<uint8_t>(random() % 3 ? random() : 0xFF);
+            }
+            Log log;
+            try {
+                const cmnOtf face(u"/font", file.data(), file.size());
+                ++opened;
+                float sum = 0;
+                for (uint32_t i = 0; i < 300; ++i) {
+                    const uint32_t glyph = face.charToGlyph(static_cast<char16_t>(i * 211));
+                    const uint32_t other = random() % 65536;
+                    sum += face.advance(glyph, true, false) + face.advance(other, false, true);
+                    sum += face.originY(other, true) + face.glyphBox(other).x1;
+                    sum += face.hasGlyph(other);
+                }
+                face.getFaceInfo();
+                CHECK(std::isfinite(sum));
+            } catch (const cmnException&) {
+                CHECK(log.count() == 1);
+            }
+        }
+    }
+    CHECK(opened > 100);
+}
