@@ -2,14 +2,12 @@
 
 #include "tree/dictionary.h"
 
-// A resource dictionary in a part of its own, which pages name as the source of theirs. It passes
-// its references on to the parts that its resources use, so that they live as long as a page uses
-// the dictionary.
+// A resource dictionary in a part of its own, which pages name as the source of theirs. Its related
+// parts are those that its resources use. They hold as many references as it does, so that they are
+// needed as long as a page uses the dictionary.
 class xpsResourceDict final : public xamlDictionaryPart {
   public:
     xpsResourceDict(const char16_t* name, opcPackage* package);
-    // New and empty, for writing.
-    explicit xpsResourceDict(opcPackage* package);
     ~xpsResourceDict() override;
 
     xamlResourceDictionary* dictionary() const override { return dictionary_.get(); }

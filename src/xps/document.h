@@ -9,7 +9,6 @@
 #include "xps/part_ticketed.h"
 
 class ptPageRanges;
-class xmlWriter;
 
 // Bits of the flag word of sequences and documents beside those of opcPartFlag.
 enum xpsParentFlag : uint32_t {
@@ -30,7 +29,7 @@ class xpsPartParent : public xpsPartTicketed {
     // Reads to the end.
     bool digestAll();
     // Back to the state before the first digest; children are not taken for duplicates then.
-    void reread();
+    virtual void reread();
 
     uint32_t count() const noexcept { return static_cast<uint32_t>(children_.size()); }
 
@@ -52,7 +51,7 @@ class xpsPartParent : public xpsPartTicketed {
 
     // False after an event.
     bool add(cmnRef<xpsPartTicketed> child);
-    // The child that a new element names. Null when it can't be made.
+    // The child that a new element names.
     virtual cmnRef<xpsPartTicketed> makeChild(const char16_t* name) = 0;
     // False when the package has met the child before.
     virtual bool markChild(std::u16string_view name) = 0;
@@ -63,11 +62,15 @@ class xpsPartParent : public xpsPartTicketed {
 
   private:
     class Reading;
+    struct Writing;
+    bool readPiece();
+    bool readTicket();
     bool writeChild(const xpsPartTicketed& child);
 
     const Kind& kind_;
     std::unique_ptr<Reading> reading_;  // an unfinished read
-    std::unique_ptr<xmlWriter> writer_;
+    std::unique_ptr<Writing> writing_;  // as long as children may be appended
+    bool failed_ = false;
 };
 
 // A fixed document: a list of pages.
@@ -86,12 +89,12 @@ class xpsDocument final : public xpsPartParent {
     bool pageAdd(cmnRef<xpsPage> page) { return add(std::move(page)); }
     // Reads to the end and drops the pages that the setting leaves out.
     bool pageRangesApply(const ptPageRanges& ranges);
+    void reread() override;
 
   private:
     xpsDocument(const xpsDocument& other, ptTicket* ticket) : xpsPartParent(other, ticket) {}
     cmnRef<xpsPartTicketed> makeChild(const char16_t* name) override;
     bool markChild(std::u16string_view name) override;
-    void relationshipsClear() override;
 
     uint32_t nextPage_ = 1;
 };

@@ -13,6 +13,7 @@ class ptTicket;
 class xpsConsumer;
 class xpsDocument;
 class xpsDocumentSeq;
+struct xpsCopies;
 
 // An XPS document in an archive. The part factory of the table must be an xpsDocumentFactory.
 class xpsPackage final : public opcPackage, public xpsProfileSource {
@@ -42,6 +43,8 @@ class xpsPackage final : public opcPackage, public xpsProfileSource {
     bool runJob(xpsConsumer& consumer);
     bool processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* userTicket,
                     ptTicket* debugTicket);
+    bool runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* ticket,
+                      ptTicket* debugTicket, const xpsCopies& copies);
 
     std::array<xpsProfile*, 5> profiles_{};  // in the part table's hands
     Names documents_;

@@ -63,7 +63,9 @@ class xpsPage final : public xpsPartTicketed {
     cmnVec2 mediaSize(const ptTicket* ticket, bool oriented) const;
     // A ptOrientation.
     uint32_t orientation(const ptTicket* ticket) const;
-    // Turned as the page is. The whole media when the ticket asks for a borderless page.
+    // Turned as the page is; `kind` is a cfgAreaKind. Without one it is the whole sheet when the
+    // ticket asks for a borderless page, else what the margins leave.
+    cmnRect printableArea(ptTicket* ticket, int32_t kind) const;
     cmnRect printableArea(ptTicket* ticket) const;
     // Whether the page under its ticket comes on the sheet that `other` asks for: the size given,
     // the same input bin and the same media type.
@@ -75,8 +77,9 @@ class xpsPage final : public xpsPartTicketed {
 
   private:
     xpsPage(const xpsPage& other);
-    void parse(bool headerOnly);
-    void complete();
+    cmnRef<xamlFixedPage> parse(std::u16string_view part, bool headerOnly);
+    void completeDeferred();
+    void countRelated();
     void releaseUnused();
     bool xamlWrite(opcPackage& output);
 
@@ -84,6 +87,15 @@ class xpsPage final : public xpsPartTicketed {
     cmnRef<xamlFixedPage> root_;
 };
 
-// The uniform scale that fits `from` into the middle of `to`. The identity when either is empty or
-// not finite.
-cmnMatrix xpsFitTransform(const cmnRect& from, const cmnRect& to);
+// Whether the ticket, which may be null, asks for pages without margins.
+bool xpsIsBorderless(const ptTicket* ticket) noexcept;
+
+// The uniform scale that fits `from` into the middle of `to`. False when either is empty or not
+// finite: the page then stays as it is.
+bool xpsFitTransform(const cmnRect& from, const cmnRect& to, cmnMatrix& out);
+
+// Lengths of tickets in 1/96 inch.
+inline float xpsFromMicrometres(int32_t length) {
+    const float millimetres = static_cast<float>(length) * 0.001f;
+    return static_cast<float>(millimetres * 0.03937007874015748 * 96.0);
+}

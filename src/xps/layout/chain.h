@@ -21,8 +21,13 @@ class xpsLayoutChain {
     std::vector<std::unique_ptr<xpsLayout>> stages_;
 };
 
-// Sends all copies of one document through the layout to the consumer. The tickets may be null; the
-// copies are those of the job that each document makes itself. False when the job is over, after an
-// event unless the job was cancelled or the consumer refused.
+// Copies of the job that a document makes itself.
+struct xpsCopies {
+    uint32_t count = 1;
+    bool collated = false;  // the whole document is repeated, whatever its ticket says of collation
+};
+
+// Sends all copies of one document through the layout to the consumer. The tickets may be null.
+// False when the job is over: after an event, or because it was cancelled or the consumer refused.
 bool xpsProcessDocument(xpsPackage& package, xpsConsumer& consumer, xpsDocument& document,
-                        ptTicket* jobTicket, ptTicket* debugTicket, uint32_t jobCopies);
+                        ptTicket* jobTicket, ptTicket* debugTicket, const xpsCopies& copies);

@@ -4,11 +4,11 @@
 #include <unordered_map>
 
 #include "config/config.h"
+#include "foundation/failure.h"
 #include "foundation/ref.h"
 #include "ticket/ticket.h"
 #include "xps/page.h"
 
-class ptBinding;
 class ptNUp;
 class ptPageRanges;
 struct ptSheetMedia;
@@ -57,11 +57,9 @@ class xpsLayout : public cmnHeapObject {
 
     // What holds for the page: its own ticket over the document's, and the debug ticket over both.
     // Null when there is none at all.
-    cmnRef<ptTicket> ticketOf(const xpsPage& page, bool withDebug = true) const;
+    cmnRef<ptTicket> ticketOf(const xpsPage& page) const;
     // A page without content, marked xpsPageBlank.
     cmnRef<xpsPage> createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const;
-    // Of the page as it lies, turned with it; `kind` is a cfgAreaKind.
-    cmnRect printableArea(const xpsPage& page, ptTicket* ticket, int32_t kind) const;
 
     xpsLayoutDocument& document_;
 
@@ -69,32 +67,36 @@ class xpsLayout : public cmnHeapObject {
     xpsLayout* next_ = nullptr;
 };
 
-// Whether the ticket, which may be null, asks for pages without margins.
-bool xpsIsBorderless(const ptTicket* ticket) noexcept;
-bool xpsIsForcedFront(const ptTicket* ticket) noexcept;
+// Whether the page has to be the front of a sheet. `ticket` is what holds for it.
+bool xpsStartsSheet(const xpsPage& page, const ptTicket* ticket) noexcept;
 
-// Tickets that a stage derives from those of its pages, so that pages with the same ticket get the
-// same derived one.
+// Makes the ticket ask for the media that a cover, an interleave or an exception names.
+bool xpsSetMedia(ptTicket& ticket, const ptSheetMedia& media) noexcept;
+
+// Tickets that a stage derives from those of its pages: the same source gives the same derived one
+// as long as it is remembered.
 class xpsTicketCache {
   public:
     // `change` gets a copy of the source, or an empty ticket for null, and answers whether it could
     // change it. Throws when it could not.
     template <class Change>
-    ptTicket* get(const ptTicket* source, opcPackage& package, Change&& change) {
-        cmnRef<ptTicket>& derived = find(source);
-        if (!derived) {
-            const cmnRef<ptTicket> copy = copyOf(source, package);
-            if (!change(*copy))
-                fail();
-            derived = copy;
-        }
-        return derived.get();
+    cmnRef<ptTicket> get(const ptTicket* source, opcPackage& package, Change&& change) {
+        const uint32_t key = source ? source->sequence() : 0;
+        if (const auto found = derived_.find(key); found != derived_.end())
+            return found->second;
+        cmnRef<ptTicket> copy = copyOf(source, package);
+        if (!change(*copy))
+            throw cmnException("xpsTicketCache::get", "Failed to change a print ticket; uri: %ls",
+                               copy->name());
+        keep(key, copy);
+        return copy;
     }
 
-  private:
-    cmnRef<ptTicket>& find(const ptTicket* source);
+    // A ticket of its own, which goes with its last reference.
     static cmnRef<ptTicket> copyOf(const ptTicket* source, opcPackage& package);
-    [[noreturn]] static void fail();
+
+  private:
+    void keep(uint32_t key, const cmnRef<ptTicket>& ticket);
 
     std::unordered_map<uint32_t, cmnRef<ptTicket>> derived_;  // by the source's number
 };

@@ -1,0 +1,421 @@
+// The markup of a sequence is a list of DocumentReference elements, that of a document one of
+// PageContent elements; each names a part. A producer may write the lists in pieces, between the
+// parts that they name, so that printing can begin while the rest is still to come: reading goes on
+// from piece to piece only when somebody wants the next child.
+#include "xps/document.h"
+
+#include "config/config.h"
+#include "foundation/failure.h"
+#include "foundation/xml_reader.h"
+#include "foundation/xml_writer.h"
+#include "package/markup_compatibility.h"
+#include "package/relationship_types.h"
+#include "ticket/settings/page_ranges.h"
+#include "xps/package.h"
+#include "xps/relations.h"
+
+struct xpsPartParent::Kind {
+    uint32_t partKind;
+    uint32_t childKind;
+    const char16_t* newName;
+    const char16_t* nameBegin;
+    const char16_t* extension;
+    const char16_t* relationshipType;
+    const char16_t* root;
+    const char16_t* child;
+    bool refusesSpace;  // xml:space attributes
+
+    // Words for messages.
+    const char* location;
+    uint32_t missingCode;
+    const char* badNamespace;
+    const char* badReference;
+    const char* badType;
+    const char* wrongType;
+    const char* repeated;
+    const char* addFailed;
+    uint32_t emptyCategory;
+    const char* empty;
+};
+
+const xpsPartParent::Kind xpsPartParent::sequence = {
+    .partKind = opcKindDocumentSequence,
+    .childKind = opcKindFixedDocument,
+    .newName = u"@seq",
+    .nameBegin = u"/DocumentSequence_",
+    .extension = u"fdseq",
+    .relationshipType = opcRelFixedRepresentation,
+    .root = u"FixedDocumentSequence",
+    .child = u"DocumentReference",
+    .refusesSpace = false,
+    .location = "xpsDocumentSeq",
+    .missingCode = 2,
+    .badNamespace = "%ls[%u]: Invalid document sequence namespace; uri: %ls",
+    .badReference = "%ls[%u]: Could not resolve the part name to document; uri: %ls",
+    .badType = "%ls[%u]: Failed to resolve document part type; uri: %ls",
+    .wrongType = "%ls[%u]: DocumentReference part is not a fixed document type; uri: %ls",
+    .repeated = "%ls[%u]: FixedDocument referenced multiple times; uri: %ls",
+    .addFailed = "Failed to write document element to sequence stream; uri: %ls",
+    .emptyCategory = 5,
+    .empty = "%ls: Document sequence must contain nonzero number of fixed documents",
+};
+
+const xpsPartParent::Kind xpsPartParent::document = {
+    .partKind = opcKindFixedDocument,
+    .childKind = opcKindFixedPage,
+    .newName = u"@doc",
+    .nameBegin = u"/FixedDocument_",
+    .extension = u"fdoc",
+    .relationshipType = nullptr,
+    .root = u"FixedDocument",
+    .child = u"PageContent",
+    .refusesSpace = true,
+    .location = "xpsDocument",
+    .missingCode = 9,
+    .badNamespace = "%ls[%u]: Invalid fixed document namespace; uri: %ls",
+    .badReference = "%ls[%u]: Could not resolve page name from document name; uri: %ls",
+    .badType = "%ls[%u]: Failed to resolve source part type; uri: %ls",
+    .wrongType = "%ls[%u]: PageContent part is not a fixed page type; uri: %ls",
+    .repeated = "%ls[%u]: FixedPage referenced multiple times; uri: %ls",
+    .addFailed = "Failed to write page element to document stream; uri: %ls",
+    .emptyCategory = 0,
+    .empty = "%ls: Fixed document must contain nonzero number of fixed pages",
+};
+
+// --- reading ---
+
+class xpsPartParent::Reading final : public xmlConsumer {
+  public:
+    Reading(xpsPartParent& part, cmnStream* stream)
+        : part_(part),
+          kind_(part.kind_),
+          xml_(part.name(), stream, part.package()->namespaces, xmlSkipText | xmlSkipComments),
+          filter_(part, {xmlNsXps, xmlNsCompatibility}, *this) {}
+
+    bool nextPiece() { return xml_.nextPiece(); }
+    uint32_t parse() { return xml_.parse(filter_); }
+
+  private:
+    uint32_t beginElement(const xmlName_t& name, xmlDeclarations, const xmlAttributes& attributes,
+                          void*) override;
+    uint32_t child(std::u16string_view source);
+
+    template <class... Args>
+    uint32_t refuse(uint32_t category, uint32_t code, const char* format, const Args&... args) {
+        cmnErrorLog::Add(category, code, cmnRecord, kind_.location, format, xml_.name(),
+                         xml_.line(), args...);
+        return xmlFail;
+    }
+
+    xpsPartParent& part_;
+    const Kind& kind_;
+    xmlReader xml_;
+    opcMarkup filter_;
+};
+
+uint32_t xpsPartParent::Reading::beginElement(const xmlName_t& name, xmlDeclarations,
+                                              const xmlAttributes& attributes, void*) {
+    if (name.nsId() != xmlNsXps)
+        return refuse(5, 1, kind_.badNamespace, name.nsUri());
+    if (kind_.refusesSpace && attributes.find(u"space", xmlNsXml))
+        return refuse(5, 1, "%ls[%u]: xml:space attribute not allowed [M2.75]");
+    if (name.text != kind_.child)
+        return xmlContinue;
+    if (const xmlAttribute_t* source = attributes.find(u"Source"))
+        return child(source->value);
+    return refuse(2, 1, "%ls[%u]: Could not find Source attribute in %ls element; uri: %ls",
+                  kind_.child, part_.name());
+}
+
+uint32_t xpsPartParent::Reading::child(std::u16string_view source) {
+    cmnString name;
+    try {
+        name = part_.resolvePartUri(source);
+    } catch (const cmnException&) {
+        return refuse(0, 2, kind_.badReference, source);
+    }
+    uint32_t kind;
+    if (!part_.package()->contentTypes.find(name, kind))
+        return refuse(0, 1, kind_.badType, name);
+    if (kind != kind_.childKind)
+        return refuse(5, 1, kind_.wrongType, name);
+    if (!part_.markChild(name) && !part_.has(xpsReread))
+        return refuse(5, 1, kind_.repeated, name);
+    return part_.add(part_.makeChild(name.c_str())) ? xmlContinue : xmlFail;
+}
+
+bool xpsPartParent::digest() {
+    if (has(opcPartLoaded))
+        return true;
+    if (failed_ || package()->cancelled())
+        return false;
+    const bool first = !reading_;
+    failed_ = true;  // unless all goes well
+    failed_ = !readPiece() || (first && !readTicket());
+    return !failed_;
+}
+
+bool xpsPartParent::readPiece() try {
+    if (!reading_) {
+        const cmnRef<cmnStream> stream =
+            package()->archive.partOpen(name_, opcOpenRead | opcOpenForward | opcOpenArrived);
+        if (!stream) {
+            cmnErrorLog::Add(0, kind_.missingCode, cmnRecord, kind_.location,
+                             "Failed to locate %ls part; uri: %ls", kind_.root, name());
+            return false;
+        }
+        reading_ = std::make_unique<Reading>(*this, stream.get());
+    } else if (!reading_->nextPiece()) {
+        cmnErrorLog::Add(0, kind_.missingCode, cmnRecord, kind_.location,
+                         "%ls: Cannot advance to next piece in part stream", name());
+        return false;
+    }
+    const uint32_t result = reading_->parse();
+    if (result != xmlParseDone)
+        return result != xmlParseFailed;
+    set(opcPartLoaded);
+    reading_.reset();
+    if (has(xpsHasChild))
+        return true;
+    cmnErrorLog::Add(kind_.emptyCategory, 1, cmnRecord, kind_.location, kind_.empty, name());
+    return false;
+} catch (const cmnException&) {
+    return false;  // recorded where it was thrown
+} catch (const std::exception& e) {
+    cmnErrorLog::Add(0, 6, cmnRecord, kind_.location, "Exception - %s", e.what());
+    return false;
+}
+
+bool xpsPartParent::readTicket() {
+    const cfgBase* configuration = package()->configuration;
+    if (configuration && configuration->creationContext().flags & cfgIgnoreTickets)
+        return true;
+    if (!xpsReadRelations(*this))
+        return false;
+    if (!ticket() || ticket()->load())
+        return true;
+    cmnErrorLog::Add(0, 2, cmnRecord, kind_.location,
+                     "%ls: Failed to digest print ticket; uri: %ls", relationshipsUri(),
+                     ticket()->name());
+    return false;
+}
+
+bool xpsPartParent::digestAll() {
+    while (!has(opcPartLoaded))
+        if (!digest())
+            return false;
+    return true;
+}
+
+void xpsPartParent::reread() {
+    children_.clear();
+    relationshipsClear();
+    reading_.reset();
+    failed_ = false;
+    set(opcPartLoaded, false);
+    set(xpsReread);
+}
+
+// --- writing ---
+
+struct xpsPartParent::Writing {
+    cmnRef<cmnStream> stream;
+    xmlWriter xml;
+
+    Writing(cmnRef<cmnStream> to, opcPackage& output)
+        : stream(std::move(to)),
+          xml(stream.get(), output.namespaces, output.options().formattedXml),
+          ns(output.namespaces.byId(xmlNsXps)) {
+        xml.setDefaultNamespace(ns);
+    }
+    const xmlNamespace* ns;
+};
+
+bool xpsPartParent::writeChild(const xpsPartTicketed& child) {
+    xmlAttributes attributes(1);
+    attributes.add(u"Source", nullptr, child.name());
+    if (writing_->xml.beginElement(kind_.child, writing_->ns, &attributes) &&
+        writing_->xml.endElement(kind_.child, writing_->ns))
+        return true;
+    cmnErrorLog::Add(0, 9, cmnRecord, kind_.location,
+                     "Failed to write %ls element; uri: %ls, child: %ls", kind_.child, name(),
+                     child.name());
+    return false;
+}
+
+bool xpsPartParent::add(cmnRef<xpsPartTicketed> child) {
+    set(xpsHasChild);
+    if (has(opcPartOpen) && (!writeChild(*child) || !writing_->xml.flush())) {
+        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, kind_.addFailed, name());
+        return false;
+    }
+    children_.push_back(std::move(child));
+    return true;
+}
+
+bool xpsPartParent::write(opcPackage& output) try {
+    if (!relationshipsWrite(output)) {
+        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Failed to write relationships; uri: %ls",
+                         name());
+        return false;
+    }
+    if (!resourcesWrite(output, kind_.location,
+                        "Could not write resource to archive; uri: %ls, rscuri: %ls"))
+        return false;
+    const bool whole = has(opcPartLoaded);
+    cmnRef<cmnStream> stream = output.archive.partCreate(name_, !whole, has(opcPartCompress));
+    if (!stream) {
+        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Archive part creation failed; uri: %ls",
+                         name());
+        return false;
+    }
+    writing_ = std::make_unique<Writing>(std::move(stream), output);
+    bool good = writing_->xml.declaration() && writing_->xml.beginElement(kind_.root, writing_->ns);
+    if (!good)
+        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Could not start %ls element; uri: %ls",
+                         kind_.root, name());
+    for (size_t i = 0; good && i < children_.size(); ++i)
+        good = writeChild(*children_[i]);
+    set(opcPartOpen, good);
+    if (good && whole)
+        return markModified();
+    if (good && writing_->xml.flush())
+        return true;
+    set(opcPartOpen, false);
+    writing_->stream->abort();
+    writing_.reset();
+    return false;
+} catch (const cmnException&) {
+    writing_.reset();
+    set(opcPartOpen, false);
+    return false;  // recorded where it was thrown
+}
+
+bool xpsPartParent::markModified() {
+    set(opcPartLoaded);
+    if (!has(opcPartOpen))
+        return true;
+    set(opcPartOpen, false);
+    const std::unique_ptr<Writing> writing = std::move(writing_);
+    const bool ended = writing->xml.endElement(kind_.root, writing->ns);
+    if (!writing->xml.close() || !ended)
+        writing->stream->abort();
+    if (!writing->stream->close()) {
+        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Failed to finish %ls stream; uri: %ls",
+                         kind_.root, name());
+        return false;
+    }
+    set(opcPartWritten);
+    return true;
+}
+
+// --- the part ---
+
+xpsPartParent::xpsPartParent(const char16_t* name, const Kind& kind, opcPackage* package)
+    : xpsPartTicketed(name ? name : kind.newName, kind.partKind, package), kind_(kind) {}
+
+xpsPartParent::xpsPartParent(const xpsPartParent& other, ptTicket* ticket)
+    : xpsPartTicketed(other), kind_(other.kind_) {
+    name_ = other.name_;
+    set(opcPartWritten | opcPartLoaded | opcPartOpen, false);
+    setTicket(ticket);
+}
+
+xpsPartParent::~xpsPartParent() = default;
+
+cmnString xpsPartParent::makeName(uint32_t number) const {
+    cmnString name(kind_.nameBegin);
+    name.appendFormat("%u.%ls", number, kind_.extension);
+    return name;
+}
+
+const char16_t* xpsPartParent::relationshipType() const {
+    return kind_.relationshipType;
+}
+
+// --- documents ---
+
+xpsDocument::xpsDocument(const char16_t* name, opcPackage* package)
+    : xpsPartParent(name, document, package) {}
+xpsDocument::xpsDocument(opcPackage* package) : xpsDocument(nullptr, package) {}
+
+cmnRef<xpsDocument> xpsDocument::cloneWithTicket(ptTicket* ticket) const {
+    return cmnRef<xpsDocument>::share(new xpsDocument(*this, ticket));
+}
+
+cmnRef<xpsPartTicketed> xpsDocument::makeChild(const char16_t* name) {
+    return cmnRef<xpsPartTicketed>::share(new xpsPage(name, package(), nextPage_++));
+}
+
+bool xpsDocument::markChild(std::u16string_view name) {
+    return static_cast<xpsPackage*>(package())->markPage(name);
+}
+
+void xpsDocument::reread() {
+    xpsPartParent::reread();
+    nextPage_ = 1;
+}
+
+bool xpsDocument::pageTake(cmnRef<xpsPage>& page) {
+    page.reset();
+    while (children_.empty() && !has(opcPartLoaded))
+        if (!digest()) {
+            cmnErrorLog::Add(0, 2, cmnRecord, "xpsDocument::pageQuery",
+                             "%ls: Failed to digest next document piece", name());
+            return false;
+        }
+    if (!children_.empty()) {
+        page = cmnRef<xpsPage>::adopt(static_cast<xpsPage*>(children_.front().detach()));
+        children_.pop_front();
+    }
+    return true;
+}
+
+bool xpsDocument::pageRangesApply(const ptPageRanges& ranges) {
+    if (!digestAll())
+        return false;
+    std::erase_if(children_, [&](const cmnRef<xpsPartTicketed>& child) {
+        return !ranges.pageTest(static_cast<const xpsPage&>(*child).number());
+    });
+    return true;
+}
+
+// --- the sequence ---
+
+xpsDocumentSeq::xpsDocumentSeq(const char16_t* name, opcPackage* package)
+    : xpsPartParent(name, sequence, package) {}
+xpsDocumentSeq::xpsDocumentSeq(opcPackage* package) : xpsDocumentSeq(nullptr, package) {}
+
+cmnRef<xpsDocumentSeq> xpsDocumentSeq::cloneWithTicket(ptTicket* ticket) const {
+    return cmnRef<xpsDocumentSeq>::share(new xpsDocumentSeq(*this, ticket));
+}
+
+cmnRef<xpsPartTicketed> xpsDocumentSeq::makeChild(const char16_t* name) {
+    const auto document = cmnRef<xpsDocument>::share(new xpsDocument(name, package()));
+    if (has(xpsReread))
+        document->reread();
+    return document;
+}
+
+bool xpsDocumentSeq::markChild(std::u16string_view name) {
+    return static_cast<xpsPackage*>(package())->markDocument(name);
+}
+
+bool xpsDocumentSeq::documentTake(cmnRef<xpsDocument>& document, bool last) {
+    document.reset();
+    while ((last || children_.empty()) && !has(opcPartLoaded))
+        if (!digest()) {
+            cmnErrorLog::Add(0, 2, cmnRecord, "xpsDocumentSeq::documentQuery",
+                             "%ls: Failed to digest next sequence piece", name());
+            return false;
+        }
+    if (!children_.empty()) {
+        cmnRef<xpsPartTicketed>& child = last ? children_.back() : children_.front();
+        document = cmnRef<xpsDocument>::adopt(static_cast<xpsDocument*>(child.detach()));
+        if (last)
+            children_.pop_back();
+        else
+            children_.pop_front();
+    }
+    return true;
+}

@@ -1,0 +1,313 @@
+// The chain is one table: which stages there are, in which order pages go through them, and when a
+// document needs each. A stage that the system does not have yet stands in the table, too: when the
+// configuration leaves the work to the system, and a page asks for it, the job fails with an event
+// instead of printing without it.
+#include "xps/layout/chain.h"
+
+#include <algorithm>
+
+#include "bitmap/consumer.h"
+#include "ticket/classify.h"
+#include "ticket/settings/binding.h"
+#include "ticket/settings/covers.h"
+#include "ticket/settings/interleaves.h"
+#include "ticket/settings/nup.h"
+#include "ticket/settings/page_image.h"
+#include "ticket/settings/page_ranges.h"
+#include "ticket/settings/poster.h"
+#include "ticket/settings/scaling.h"
+#include "ticket/settings/sheet.h"
+#include "xps/document.h"
+#include "xps/layout/delivery.h"
+#include "xps/layout/duplex.h"
+#include "xps/layout/finishing.h"
+#include "xps/package.h"
+
+namespace {
+
+using Document = xpsLayoutDocument;
+using Stage = std::unique_ptr<xpsLayout>;
+
+struct Row {
+    bool (*needed)(const Document& document);
+    Stage (*make)(Document& document);
+};
+
+template <class Class>
+Stage make(Document& document) {
+    return std::make_unique<Class>(document);
+}
+
+// --- what tickets ask for ---
+
+// Whether the setting is there and has another option than its first, which asks for nothing.
+template <class Setting>
+bool selects(const ptTicket* ticket) {
+    const Setting* setting = ticket ? ticket->get<Setting>() : nullptr;
+    return setting && setting->code() != 0;
+}
+
+// An entry that stands in the ticket as markup, since no class reads it.
+template <uint32_t Id>
+bool holds(const ptTicket& ticket) {
+    for (const ptNode::Owner& node : ticket.tree().children())
+        if (ptClassify(node->kind(), node->name()) == Id) {
+            const ptNode* option = node->firstOption();
+            return !option || option->name().text != u"None";
+        }
+    return false;
+}
+
+template <uint32_t Id>
+bool hasException(const Document& document) {
+    if (!document.ticket || !document.configuration.exceptionsEnabled())
+        return false;
+    const ptTicket::Settings& entries = document.ticket->exceptions();
+    return std::any_of(entries.begin(), entries.end(),
+                       [](const auto& entry) { return entry->id == Id; }) ||
+           holds<Id>(*document.ticket);
+}
+
+bool always(const ptTicket&) {
+    return true;
+}
+bool scales(const ptTicket& ticket) {
+    return selects<ptPageScaling>(&ticket);
+}
+bool isPoster(const ptTicket& ticket) {
+    const ptPagePoster* poster = ticket.get<ptPagePoster>();
+    return poster && poster->sheetsPerPage() > 1;
+}
+
+// --- stages that are not there ---
+
+enum Missing {
+    Exceptions,
+    Watermarks,
+    Overlays,
+    Scaling,
+    Booklets,
+    Covers,
+    SeveralPages,
+    Interleaves,
+    Posters,
+};
+constexpr struct {
+    const char* name;
+    bool (*asked)(const ptTicket& ticket);
+} missing[] = {
+    {"Exceptions for single pages", always},
+    {"Watermarks", holds<ptIdPageWatermark>},
+    {"Overlays", holds<ptIdDocumentOverlay>},
+    {"Scaling", scales},
+    {"Booklets", always},
+    {"Covers", always},
+    {"Several pages on a side", always},
+    {"Interleaves", always},
+    {"Posters", isPoster},
+};
+
+class xpsLayoutMissing final : public xpsLayout {
+  public:
+    xpsLayoutMissing(Document& document, Missing what) : xpsLayout(document), what_(what) {}
+    bool page(cmnRef<xpsPage> page) override {
+        const cmnRef<ptTicket> ticket = page->has(xpsPageBlank) ? nullptr : ticketOf(*page);
+        if (!ticket || !missing[what_].asked(*ticket))
+            return pass(std::move(page));
+        cmnErrorLog::Add(1, 6, cmnRecord, "xpsLayoutChain::page",
+                         "%s: not supported, but the print ticket asks for it; uri: %ls",
+                         missing[what_].name, page->name());
+        return false;
+    }
+
+  private:
+    Missing what_;
+};
+
+template <Missing What>
+Stage makeMissing(Document& document) {
+    return std::make_unique<xpsLayoutMissing>(document, What);
+}
+
+// --- the table ---
+
+constexpr Row rows[] = {
+    {[](const Document&) { return true; }, make<xpsPageLoad>},
+    {hasException<ptIdMediaException>, makeMissing<Exceptions>},
+    {[](const Document& d) {
+         return d.configuration.watermarksEnabled() && d.configuration.wmZoomEnabled();
+     },
+     makeMissing<Watermarks>},
+    {[](const Document& d) { return d.configuration.scalingEnabled(); }, makeMissing<Scaling>},
+    {[](const Document& d) {
+         return d.configuration.watermarksEnabled() && !d.configuration.wmZoomEnabled();
+     },
+     makeMissing<Watermarks>},
+    {hasException<ptIdWatermarkException>, makeMissing<Exceptions>},
+    {[](const Document& d) { return d.booklet; }, makeMissing<Booklets>},
+    {[](const Document& d) {
+         return d.configuration.kelCoversEnabled() &&
+                selects<ptKelDocumentCoverFront>(d.ticket.get());
+     },
+     makeMissing<Covers>},
+    {[](const Document& d) { return !d.booklet && d.nUp; }, makeMissing<SeveralPages>},
+    {[](const Document& d) { return d.configuration.overlaysEnabled(); }, makeMissing<Overlays>},
+    {hasException<ptIdOverlayException>, makeMissing<Exceptions>},
+    {hasException<ptIdBlankException>, makeMissing<Exceptions>},
+    {[](const Document& d) { return d.ticket && d.ticket->duplexGet(); }, make<xpsLayoutDuplex>},
+    {[](const Document& d) {
+         return d.configuration.kelCoversEnabled() &&
+                selects<ptKelDocumentCoverBack>(d.ticket.get());
+     },
+     makeMissing<Covers>},
+    {[](const Document&) { return true; }, make<xpsLayoutCsmSideReorder>},
+    {[](const Document& d) {
+         return d.configuration.interleavesEnabled() &&
+                selects<ptDocumentInterleaves>(d.ticket.get());
+     },
+     makeMissing<Interleaves>},
+    {[](const Document& d) { return d.configuration.posterEnabled(); }, makeMissing<Posters>},
+    {[](const Document& d) { return d.ticket && d.configuration.mirrorImageEnabled(); },
+     make<xpsLayoutMirror>},
+    {[](const Document& d) {
+         const ptBinding* binding = d.ticket ? ptBinding::of(*d.ticket) : nullptr;
+         return binding && binding->isEdgeBinding() && d.configuration.bindingShiftEnabled();
+     },
+     make<xpsLayoutBindingShift>},
+    {[](const Document& d) { return selects<ptDocumentMargins>(d.ticket.get()); },
+     make<xpsLayoutDocumentMargins>},
+    {[](const Document&) { return true; }, make<xpsLayoutOverspray>},
+    {[](const Document& d) { return d.ranges && d.ranges->stage() == ptPrinterImpression; },
+     make<xpsLayoutSideRanges>},
+    {[](const Document& d) { return d.reverse; }, make<xpsLayoutReverse>},
+    {[](const Document& d) { return d.collated > 1 && d.consumer.hasSmartCollate(); },
+     make<xpsPageSmartCollate>},
+    {[](const Document& d) {
+         return d.ticket && d.ticket->duplexGet() && d.consumer.hasManualDuplex();
+     },
+     make<xpsLayoutManualDuplex>},
+    {[](const Document&) { return true; }, make<xpsPageSink>},
+};
+
+}  // namespace
+
+xpsLayoutChain::xpsLayoutChain(xpsLayoutDocument& document) {
+    for (const Row& row : rows)
+        if (row.needed(document)) {
+            stages_.push_back(row.make(document));
+            if (stages_.size() > 1)
+                stages_[stages_.size() - 2]->setNext(stages_.back().get());
+        }
+}
+
+xpsLayoutChain::~xpsLayoutChain() = default;
+
+// --- documents ---
+
+namespace {
+
+constexpr char location[] = "xpsPackage::processDoc";
+
+template <class... Args>
+bool report(const char* format, const Args&... args) {
+    cmnErrorLog::Add(0, 6, cmnRecord, location, format, args...);
+    return false;
+}
+
+uint32_t multiply(uint32_t a, uint32_t b) {
+    return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{a} * b, INT32_MAX));
+}
+
+void readTicket(Document& layout) {
+    const ptTicket* ticket = layout.ticket.get();
+    if (!ticket)
+        return;
+    const cfgBase& configuration = layout.configuration;
+    const ptDocumentBinding* binding = ticket->get<ptDocumentBinding>();
+    layout.reverse = configuration.pageOrderEnabled() && selects<ptJobPageOrder>(ticket);
+    layout.booklet = configuration.bookletEnabled() && binding && binding->isBooklet();
+    const ptNUp* nUp = configuration.nUpEnabled() ? ptNUp::of(*ticket) : nullptr;
+    layout.nUp = nUp && nUp->pagesPerSheet() > 1 ? nUp : nullptr;
+    layout.ranges =
+        configuration.pageRangesEnabled() ? ticket->get<ptDocumentPageRanges>() : nullptr;
+}
+
+// Shares the copies out; answers those that the device makes.
+uint32_t shareCopies(Document& layout, const xpsCopies& jobCopies) {
+    const cfgBase& configuration = layout.configuration;
+    uint32_t copies = layout.ticket ? layout.ticket->documentCopiesGet() : 1;
+    if (jobCopies.collated)
+        layout.collated = jobCopies.count;
+    else
+        copies = multiply(copies, jobCopies.count);
+    const bool collate = selects<ptDocumentCollate>(layout.ticket.get());
+    if (collate && configuration.docCollateEnabled())
+        layout.collated = multiply(layout.collated, copies);
+    else if (!collate && configuration.docCopyCountEnabled())
+        layout.uncollated = copies;
+    else
+        return copies;
+    return 1;
+}
+
+// The document's own ticket as the device is to see it. False after an event.
+bool makeDeviceTicket(const Document& layout, const xpsDocument& document, uint32_t copies,
+                      cmnRef<ptTicket>& ticket) {
+    if (document.ticket() && !(ticket = document.ticket()->filter(layout.configuration)))
+        return report("Failed to create a filtered ticket for doc; uri: %ls", document.name());
+    const uint32_t asked = layout.ticket ? layout.ticket->documentCopiesGet() : 1;
+    if ((copies == 1 && asked == 1) || !layout.configuration.printTicketFilterEnabled())
+        return true;
+    if (!ticket)
+        ticket = xpsTicketCache::copyOf(nullptr, layout.package);
+    return ticket->documentCopiesSet(copies) ||
+           report("Unable to set document copies in filtered ticket");
+}
+
+// Sends the pages through the layout, once.
+bool runPass(Document& layout, xpsDocument& document) {
+    if (layout.ranges && layout.ranges->stage() == ptApplicationPage &&
+        !document.pageRangesApply(*layout.ranges))
+        return report("%ls: Failed to remove unwanted pages from the document", document.name());
+    xpsLayoutChain chain(layout);
+    while (!layout.consumer.isRedrive()) {
+        cmnRef<xpsPage> page;
+        if (!document.pageTake(page))
+            return report("%ls: Failed to retrieve page from document", document.name());
+        if (!page)
+            return !layout.package.cancelled() && chain.flush();
+        if (layout.package.cancelled() || !chain.page(std::move(page)))
+            return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool xpsProcessDocument(xpsPackage& package, xpsConsumer& consumer, xpsDocument& document,
+                        ptTicket* jobTicket, ptTicket* debugTicket, const xpsCopies& copies) {
+    if (package.cancelled() || !document.digest())
+        return false;
+    bool failed = false;
+    cmnRef<ptTicket> ticket = ptTicket::merge(jobTicket, document.ticket(), &failed);
+    if (failed)
+        return report("Failed to create a merged print ticket for doc; uri: %ls", document.name());
+    ticket = ptTicket::merge(ticket.get(), debugTicket, &failed);
+    if (failed)
+        return report("Failed to create a merged debug-override ticket for doc; uri: %ls",
+                      document.name());
+
+    Document layout{package, consumer, *package.configuration, std::move(ticket), debugTicket};
+    readTicket(layout);
+    cmnRef<ptTicket> deviceTicket;
+    if (!makeDeviceTicket(layout, document, shareCopies(layout, copies), deviceTicket))
+        return false;
+    for (uint32_t left = layout.collated; left && !layout.collationDone && !consumer.isRedrive();
+         --left) {
+        if (!consumer.documentBegin(document.cloneWithTicket(deviceTicket.get())) ||
+            !runPass(layout, document) || !consumer.documentEnd())
+            return false;
+        document.reread();
+    }
+    return true;
+}

@@ -1,0 +1,102 @@
+#include "xps/layout/delivery.h"
+
+#include <algorithm>
+
+#include "bitmap/consumer.h"
+#include "xps/package.h"
+
+bool xpsPageLoad::page(cmnRef<xpsPage> page) {
+    return page->load() && page->xamlLoad(true) && !document_.package.cancelled() &&
+           pass(std::move(page));
+}
+
+bool xpsPageSmartCollate::page(cmnRef<xpsPage> page) {
+    if (passed_)
+        return pass(std::move(page));
+    if (!front_) {
+        front_ = std::move(page);
+        return true;
+    }
+    const cmnRef<ptTicket> ticket = ticketOf(*page);
+    if (!back_ && ticket && ticket->duplexGet() && !xpsStartsSheet(*page, ticket.get())) {
+        back_ = std::move(page);
+        return true;
+    }
+    passed_ = true;
+    return passSheet() && pass(std::move(page));
+}
+
+bool xpsPageSmartCollate::flush() {
+    if (front_) {
+        document_.collationDone = true;
+        if (!passSheet())
+            return false;
+    }
+    return xpsLayout::flush();
+}
+
+bool xpsPageSmartCollate::passSheet() {
+    return pass(std::move(front_)) && (!back_ || pass(std::move(back_)));
+}
+
+bool xpsPageSink::page(cmnRef<xpsPage> page) {
+    if (document_.package.cancelled() || !page->load())
+        return false;
+    const cmnRef<ptTicket> ticket = ticketOf(*page);
+    // Sides that are turned by hand come one by one.
+    const bool duplex = ticket && ticket->duplexGet() && !document_.consumer.hasManualDuplex();
+    if (front_) {
+        if (duplex && !xpsStartsSheet(*page, ticket.get()))
+            return deliver(std::move(front_), std::move(page));
+        if (!flush())
+            return false;
+    }
+    if (!duplex)
+        return deliver(std::move(page), nullptr);
+    front_ = std::move(page);
+    return true;
+}
+
+bool xpsPageSink::flush() {
+    return !front_ || deliver(std::move(front_), nullptr);
+}
+
+bool xpsPageSink::deliver(cmnRef<xpsPage> front, cmnRef<xpsPage> back) {
+    const cmnRef<ptTicket> ticket = ticketOf(*front);
+    uint64_t copies = ticket ? ticket->pageCopiesGet() : 1;
+    for (const uint32_t factor :
+         {document_.uncollated, document_.collationDone ? document_.collated : 1})
+        copies = std::min<uint64_t>(copies * factor, INT32_MAX);
+
+    const bool own = document_.configuration.pageCopyCountEnabled();
+    const auto device = static_cast<uint32_t>(own ? 1 : copies);
+    setDeviceTicket(*front, device);
+    if (back)
+        setDeviceTicket(*back, device);
+    for (uint64_t left = own ? copies : 1; left; --left)
+        if (!deliverSide(front, left == 1) || (back && !deliverSide(back, left == 1)))
+            return false;
+    return true;
+}
+
+// The page's own ticket as the device is to see it, asking for that many copies.
+void xpsPageSink::setDeviceTicket(xpsPage& page, uint32_t copies) {
+    cmnRef<ptTicket> ticket;
+    if (page.ticket() && !(ticket = page.ticket()->filter(document_.configuration)))
+        throw cmnException("xpsPageSink::setDeviceTicket",
+                           "Failed to create a filtered ticket for page; uri: %ls", page.name());
+    const uint32_t present = ticket ? ticket->pageCopiesGet() : 1;
+    if (document_.configuration.printTicketFilterEnabled() && present != copies)
+        ticket = copyTickets_.get(ticket.get(), document_.package, [copies](ptTicket& changed) {
+            return changed.pageCopiesSet(copies);
+        });
+    page.setTicket(ticket.get());
+}
+
+// Hands over a copy of the side, or at last the side itself.
+bool xpsPageSink::deliverSide(cmnRef<xpsPage>& side, bool last) {
+    xpsConsumer& consumer = document_.consumer;
+    if (document_.package.cancelled() || !side->xamlLoad(consumer.loadsDeferred()))
+        return false;
+    return consumer.deliverPage(last ? std::move(side) : cmnRef<xpsPage>::share(side->clone()));
+}

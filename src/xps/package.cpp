@@ -1,0 +1,226 @@
+#include "xps/package.h"
+
+#include "bitmap/consumer.h"
+#include "foundation/failure.h"
+#include "foundation/file_streams.h"
+#include "ticket/settings/job.h"
+#include "ticket/settings/sheet.h"
+#include "ticket/ticket.h"
+#include "xps/attempt.h"
+#include "xps/document.h"
+#include "xps/layout/chain.h"
+
+namespace {
+
+struct BuiltIn {
+    const char16_t* name;
+    const char16_t* resource;
+    uint32_t space;
+    uint32_t signature;
+    uint32_t channels;
+    const char* failure;
+};
+
+constexpr BuiltIn builtIns[] = {
+    {u"@icc.srgb", u"sRGB.icm", pntSpaceSrgb, xpsSignature("sRGB"), 3,
+     "Failed to create sRGB profile"},
+    {u"@icc.scrgb", u"scRGB.icm", pntSpaceScrgb, xpsSignature("RGBd"), 3,
+     "Failed to create scRGB profile"},
+    {u"@icc.cmyk", u"swop.icm", pntSpaceNone, xpsSignature("CMYK"), 4,
+     "Failed to create CMYK profile"},
+    {u"@icc.sgray", u"sGray.icm", pntSpaceSgray, xpsSignature("GRAY"), 1,
+     "Failed to create sGray profile"},
+    {u"@icc.scgray", u"scGray.icm", pntSpaceScgray, xpsSignature("GRAY"), 1,
+     "Failed to create scGray profile"},
+};
+
+template <class... Args>
+bool report(const char* location, const char* format, const Args&... args) {
+    cmnErrorLog::Add(0, 6, cmnRecord, location, format, args...);
+    return false;
+}
+
+// The job is not to be printed but to be kept as an overlay for others.
+bool createsOverlay(const ptTicket& ticket) {
+    xmlName_t option;
+    return ticket.featureOptionNameGet(ptPrivate(u"DocumentOverlay").in(ticket.names()), &option) &&
+           option.text == u"Create";
+}
+
+// Who makes the copies of a job: the whole sequence is repeated, or each document makes its own, or
+// the device does.
+struct JobCopies {
+    uint32_t requested = 1;
+    uint32_t job = 1;
+    xpsCopies document;
+    uint32_t device = 1;
+};
+
+JobCopies copiesOf(const ptTicket* ticket, const cfgBase& configuration) {
+    JobCopies copies;
+    if (!ticket)
+        return copies;
+    copies.requested = ticket->jobCopiesGet();
+    const auto* collate = ticket->get<ptJobCollate>();
+    if (!collate || collate->code() != ptCollated)
+        copies.document.count = copies.requested;
+    else if (configuration.jobCollateEnabled())
+        copies.job = copies.requested;
+    else
+        copies.device = copies.requested;
+    return copies;
+}
+
+}  // namespace
+
+xpsPackage::xpsPackage(opcArchive& archive, cfgBase& configuration, opcPartTable& parts,
+                       xmlNamespaceTbl& namespaces, cmnErrorLog* log, cmnProgress* progress)
+    : opcPackage(archive, &configuration, parts, namespaces, log, progress) {
+    for (size_t i = 0; i < profiles_.size(); ++i) {
+        const BuiltIn& wanted = builtIns[i];
+        const auto data = cmnMake<cmnStreamResource>(u"", wanted.resource, u"Profiles");
+        opcPartOwner<opcPart> part =
+            parts.factory().createStream(wanted.name, data.get(), opcKindProfile, this);
+        profiles_[i] = dynamic_cast<xpsProfile*>(part.release());
+        if (!profiles_[i])
+            cmnErrorLog::Add(0, 6, cmnRecordAndThrow, "xpsPackage::xpsPackage", wanted.failure);
+        profiles_[i]->setBuiltIn(wanted.space, wanted.signature, wanted.channels);
+    }
+}
+
+xpsProfile* xpsPackage::builtInProfile(uint32_t space) {
+    for (size_t i = 0; i < profiles_.size(); ++i)
+        if (builtIns[i].space == space)
+            return profiles_[i];
+    return nullptr;
+}
+
+// Part names are equal without regard to case.
+bool xpsPackage::mark(Names& names, std::u16string_view uri) {
+    std::u16string key(uri);
+    for (char16_t& c : key)
+        c = cmnLower(c);
+    return names.insert(std::move(key)).second;
+}
+
+bool xpsPackage::process(xpsConsumer& consumer) {
+    if (xpsAttempt("xpsPackage::process", [&] { return runJob(consumer); }))
+        return true;
+    consumer.reset();
+    if (log && !cancelled() && log->empty())
+        log->addEvent(6, 6, cmnRecord, "xpsPackage::process", "Processing of package failed");
+    return false;
+}
+
+// A ticket that came with the job, beside the package.
+cmnRef<ptTicket> xpsPackage::loadTicket(const char16_t* name, cmnStream* stream) {
+    opcPartOwner<opcPart> part = parts.factory().createStream(name, stream, opcKindTicket, this);
+    auto* ticket = dynamic_cast<ptTicket*>(part.release());
+    if (!ticket)
+        return nullptr;
+    ticket->lowerScope(ptScopeJob);
+    return ticket->load() ? cmnRef<ptTicket>::share(ticket) : nullptr;
+}
+
+bool xpsPackage::runJob(xpsConsumer& consumer) {
+    constexpr const char* location = "xpsPackage::process";
+    const cfgCreationBlock_t& creation = configuration->creationContext();
+    cmnRef<ptTicket> userTicket, debugTicket;
+    if (creation.userTicket) {
+        userTicket = loadTicket(u"@pt.user", creation.userTicket);
+        if (!userTicket)
+            return report(location, "Failed to digest per-user default ticket");
+    }
+    if (creation.debugTicket) {
+        const auto file = cmnMake<cmnFileStream>(creation.debugTicket, cmnRead);
+        debugTicket = loadTicket(u"@pt.debug", file.get());
+        if (!debugTicket)
+            return report(location, "Failed to digest debug-override ticket; nm: %ls",
+                          creation.debugTicket);
+    }
+    if (cancelled() || !digest())
+        return false;
+
+    auto& sequence = dynamic_cast<xpsDocumentSeq&>(*root.startPart());
+    while (processSeq(consumer, sequence, userTicket.get(), debugTicket.get())) {
+        if (!consumer.isRedrive())
+            return consumer.prepare();
+        sequence.reread();
+    }
+    return false;
+}
+
+bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* userTicket,
+                            ptTicket* debugTicket) {
+    constexpr const char* location = "xpsPackage::processSeq";
+    if (!sequence.digest())
+        return false;
+
+    bool failed = false;
+    cmnRef<ptTicket> ticket = ptTicket::merge(userTicket, sequence.ticket(), &failed);
+    if (failed)
+        return report(location, "Failed to create a merged print ticket for defaults");
+    ticket = ptTicket::merge(ticket.get(), debugTicket, &failed);
+    if (failed)
+        return report(location, "Failed to create a merged print ticket for seq; uri: %ls",
+                      sequence.name());
+    if (ticket && createsOverlay(*ticket))
+        return report(location, "Overlays cannot be created; uri: %ls", sequence.name());
+
+    cmnRef<ptTicket> deviceTicket;
+    if (ticket && !(deviceTicket = ticket->filter(*configuration)))
+        return report(location, "Failed to create a filtered print ticket for seq; uri: %ls",
+                      sequence.name());
+    JobCopies copies = copiesOf(ticket.get(), *configuration);
+    if (copies.requested > 1 && configuration->printTicketFilterEnabled() &&
+        !deviceTicket->jobCopiesSet(copies.device))
+        return report(location, "Failed to update job copies in filtered ticket");
+
+    const auto* signatures = ticket && configuration->digitalSignaturesEnabled()
+                                 ? ticket->get<ptJobDigSigProcessing>()
+                                 : nullptr;
+    if (signatures && signatures->code() == ptPrintOnlyValidSignatures &&
+        validateSignatures() != dsValid)
+        return false;
+    // A single document repeats itself, which spares reading it again for each copy of one sheet.
+    if (copies.job > 1 && consumer.hasSmartCollate()) {
+        if (!sequence.digestAll())
+            return report(location, "Failed to count documents in sequence; uri: %ls",
+                          sequence.name());
+        if (sequence.count() < 2) {
+            copies.document = {copies.job, true};
+            copies.job = 1;
+        }
+    }
+
+    if (!consumer.jobBegin(sequence.cloneWithTicket(deviceTicket.get())))
+        return false;
+    for (uint32_t left = copies.job; left && !consumer.isRedrive(); --left) {
+        if (!runDocuments(consumer, sequence, ticket.get(), debugTicket, copies.document))
+            return false;
+        sequence.reread();
+    }
+    if (!consumer.jobEnd())
+        return false;
+    if (signatures && signatures->code() == ptPrintInvalidSignaturesWithErrorReport)
+        validateSignatures();  // for its events
+    return true;
+}
+
+bool xpsPackage::runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* ticket,
+                              ptTicket* debugTicket, const xpsCopies& copies) {
+    const auto* order =
+        ticket && configuration->pageOrderEnabled() ? ticket->get<ptJobPageOrder>() : nullptr;
+    const bool reverse = order && order->code() == ptOrderReverse;
+    while (!consumer.isRedrive()) {
+        cmnRef<xpsDocument> document;
+        if (!sequence.documentTake(document, reverse))
+            return report("xpsPackage::processSeq",
+                          "Failed to query document in sequence; uri: %ls", sequence.name());
+        if (!document)
+            return true;
+        if (!xpsProcessDocument(*this, consumer, *document, ticket, debugTicket, copies))
+            return false;
+    }
+    return true;
+}

@@ -1,0 +1,339 @@
+// A page's tree is built in two steps. First it has only the FixedPage element with its sizes, and
+// a node that stands for everything below it; so pages can wait in the layout by the thousand.
+// Stages may put such trees together. When the page is drawn, the parts that the nodes name are
+// parsed and their content takes the nodes' places.
+#include "xps/page.h"
+
+#include <cfloat>
+#include <cmath>
+#include <vector>
+
+#include "config/config.h"
+#include "foundation/xml_reader.h"
+#include "foundation/xml_writer.h"
+#include "markup/elements/canvas.h"
+#include "markup/elements/fixed_page.h"
+#include "markup/factory.h"
+#include "package/package.h"
+#include "ticket/settings/media.h"
+#include "ticket/settings/page_image.h"
+#include "ticket/settings/sheet.h"
+#include "xps/attempt.h"
+#include "xps/relations.h"
+
+namespace {
+
+// Stands for the content of a page part that is not parsed yet.
+class xamlFixedPageDeferred final : public xamlElement {
+  public:
+    explicit xamlFixedPageDeferred(std::u16string_view part)
+        : xamlElement(xamlKindDeferredPage), part(part) {}
+
+    const cmnString part;
+
+    cmnRef<xamlNode> copy() const override { return cmnMake<xamlFixedPageDeferred>(part.view()); }
+    cmnRef<xamlNode> clone(xamlStClone&) const override { return copy(); }
+    bool writeAttributes(xamlStWrite&) override { return false; }
+    void draw(const cmnRectInt&, xamlStDraw&, pntBitmap*, pntBitmap&) override {
+        throw cmnException("xamlFixedPageDeferred::draw", "Page content is not loaded; uri: %ls",
+                           part);
+    }
+
+  protected:
+    uint32_t computeFeatureBits() override { return 0; }
+};
+
+bool isFinite(const cmnRect& r) {
+    return std::isfinite(r.x0) && std::isfinite(r.y0) && std::isfinite(r.x1) && std::isfinite(r.y1);
+}
+
+// The dictionary place of a page or canvas.
+xamlUse<xamlResourceDictionary>& resourcesOf(xamlParent& parent) {
+    return parent.kind() == xamlKindFixedPage ? static_cast<xamlFixedPage&>(parent).resources
+                                              : static_cast<xamlCanvas&>(parent).resources;
+}
+
+void takeContent(xamlParent& target, xamlFixedPage& source) {
+    resourcesOf(target) = std::move(source.resources);
+    target.takeChildren(source);
+}
+
+}  // namespace
+
+xpsPage::xpsPage(const char16_t* name, opcPackage* package, uint32_t number)
+    : xpsPartTicketed(name, opcKindFixedPage, package), number_(number) {}
+
+xpsPage::xpsPage(const cmnVec2& mediaSize, uint32_t orientation, ptTicket* ticket,
+                 opcPackage* package)
+    : xpsPartTicketed(u"@page", opcKindFixedPage, package),
+      root_(orientation % 2 == 1 ? xamlFactory::makeFixedPage(mediaSize.y, mediaSize.x)
+                                 : xamlFactory::makeFixedPage(mediaSize.x, mediaSize.y)) {
+    setTicket(ticket);
+    set(opcPartLoaded);
+    set(xpsPageComplete);
+}
+
+xpsPage::xpsPage(const xpsPage& other)
+    : xpsPartTicketed(other), root_(other.root_ ? xamlCopy(*other.root_) : nullptr) {
+    name_ = other.name_;
+}
+
+xpsPage::~xpsPage() = default;
+
+xpsPage* xpsPage::clone() const {
+    return new xpsPage(*this);
+}
+
+bool xpsPage::load() {
+    if (has(opcPartLoaded))
+        return true;
+    if (package()->cancelled() || !xpsReadRelations(*this))
+        return false;
+    for (opcPart* part : related_)
+        if (part && !part->load())
+            return false;
+    set(opcPartLoaded);
+    return true;
+}
+
+// --- markup ---
+
+bool xpsPage::xamlLoad(bool deferred) {
+    if (has(xpsPageComplete) || (deferred && has(xpsPageDeferred)))
+        return true;
+    return xpsAttempt("xpsPage::xamlLoad", [&] {
+        if (!has(opcPartLoaded))
+            cmnErrorLog::Add(0, 6, cmnRecordAndThrow, "xpsPage::xamlLoad",
+                             "Page relationships must be digested before contents can be loaded; "
+                             "uri: %ls",
+                             name());
+        if (deferred) {
+            cmnRef<xamlFixedPage> root = parse(name_, true);
+            root->appendChild(cmnMake<xamlFixedPageDeferred>(name_.view()));
+            root_ = std::move(root);
+            set(xpsPageDeferred);
+            return true;
+        }
+        countRelated();
+        if (has(xpsPageDeferred))
+            completeDeferred();
+        else
+            root_ = parse(name_, false);
+        releaseUnused();
+        set(xpsPageComplete);
+        set(xpsPageDeferred, false);
+        return true;
+    });
+}
+
+cmnRef<xamlFixedPage> xpsPage::parse(std::u16string_view part, bool headerOnly) {
+    const cmnRef<cmnStream> stream =
+        package()->archive.partOpen(part, opcOpenRead | opcOpenForward);
+    if (!stream)
+        cmnErrorLog::Add(0, 9, cmnRecordAndThrow, "xpsPage::xamlLoad",
+                         "Could not open page markup part; uri: %ls", part);
+    xmlReader reader(part, stream.get(), package()->namespaces, xmlSkipText | xmlSkipComments);
+
+    // References in the markup are relative to the part that it stands in.
+    struct NameScope {
+        NameScope(cmnString& name, std::u16string_view part) : name(name), former(part) {
+            std::swap(name, former);
+        }
+        ~NameScope() { std::swap(name, former); }
+        cmnString& name;
+        cmnString former;
+    };
+    const NameScope scope(name_, part);
+    cmnRef<xamlFixedPage> page = xamlFactory::parseFixedPage(reader, *this, headerOnly);
+    if (!page)
+        throw cmnException("xpsPage::xamlLoad", "Factory failed to parse page markup; uri: %ls",
+                           name());
+    return page;
+}
+
+void xpsPage::completeDeferred() {
+    std::vector<cmnRef<xamlFixedPageDeferred>> waiting;
+    for (xamlIterator i(*root_); i.current(); i.next())
+        if (i.current()->kind() == xamlKindDeferredPage)
+            waiting.push_back(cmnRef<xamlFixedPageDeferred>::share(
+                static_cast<xamlFixedPageDeferred*>(i.current())));
+    for (const auto& node : waiting) {
+        const cmnRef<xamlFixedPage> content = parse(node->part, false);
+        xamlParent& parent = *node->parent();
+        if (!node->prevSibling() && !node->nextSibling() && !resourcesOf(parent)) {
+            takeContent(parent, *content);
+        } else {
+            const cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas();
+            takeContent(*canvas, *content);
+            parent.insertChildBefore(*node, canvas);
+        }
+        node->unlink();
+    }
+}
+
+// The parser counts the uses of related parts, and refuses some that have none: each starts with
+// one use.
+void xpsPage::countRelated() {
+    for (opcPart* part : related_)
+        if (part) {
+            part->resetUses();
+            part->addUse();
+        }
+}
+
+// Dictionaries go first: they refer to other parts. The ticket's place stays.
+void xpsPage::releaseUnused() {
+    for (const bool dictionaries : {true, false})
+        for (size_t i = 1; i < related_.size(); ++i) {
+            opcPart* part = related_[i];
+            if (!part || (part->kind() == opcKindDictionary) != dictionaries)
+                continue;
+            if (part->uses() < 2) {
+                related_[i] = nullptr;
+                part->release();
+            }
+            part->resetUses();
+        }
+}
+
+void xpsPage::contentsMerge(xpsPage& source) {
+    copyRelations(source, opcKindTicket);
+    if (source.root_->resources) {
+        const cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas();
+        takeContent(*canvas, *source.root_);
+        root_->appendChild(canvas);
+    } else {
+        root_->takeChildren(*source.root_);
+    }
+    if (source.has(xpsPageDeferred)) {
+        set(xpsPageDeferred);
+        set(xpsPageComplete, false);
+    }
+}
+
+void xpsPage::contentsWrap(const cmnMatrix& transform, const cmnRect* clip) {
+    const cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas(transform, clip);
+    canvas->takeChildren(*root_);
+    root_->appendChild(canvas);
+}
+
+void xpsPage::contentsTransform(cmnRect& target, ptTicket* ticket, float angle, bool useMedia) {
+    cmnRect box = printableArea(ticket);
+    if (useMedia) {
+        const cmnVec2 size = mediaSize(ticket, true);
+        box = {0, 0, size.x, size.y};
+    }
+    cmnMatrix transform, fit;
+    if (angle != 0)
+        transform.rotate(angle);
+    cmnRect turned = box;
+    transform.transformRect(&turned);
+    if (!xpsFitTransform(turned, target, fit))
+        return;
+    fit.transformRect(&turned);
+    target = turned;
+    transform.multiply(fit);
+    contentsWrap(transform, &box);
+}
+
+bool xpsFitTransform(const cmnRect& from, const cmnRect& to, cmnMatrix& out) {
+    if (cmnRectIsEmpty(from) || cmnRectIsEmpty(to) || !isFinite(from) || !isFinite(to))
+        return false;
+    const float scale =
+        std::min(cmnRectWidth(to) / cmnRectWidth(from), cmnRectHeight(to) / cmnRectHeight(from));
+    const float x = (cmnRectWidth(to) - cmnRectWidth(from) * scale) * 0.5f;
+    const float y = (cmnRectHeight(to) - cmnRectHeight(from) * scale) * 0.5f;
+    out.set(scale, 0, 0, scale, x - from.x0 * scale + to.x0, y - from.y0 * scale + to.y0);
+    return true;
+}
+
+// --- the sheet ---
+
+cmnVec2 xpsPage::mediaSize(const ptTicket* ticket, bool oriented) const {
+    cmnVec2 size;
+    if (const ptPageMediaSize* media = ticket ? ticket->get<ptPageMediaSize>() : nullptr)
+        size = {xpsFromMicrometres(media->width()), xpsFromMicrometres(media->height())};
+    if (!(size.x > FLT_EPSILON && size.y > FLT_EPSILON))
+        size = {std::min(root_->width, root_->height), std::max(root_->width, root_->height)};
+    if (oriented && orientation(ticket) % 2 == 1)
+        std::swap(size.x, size.y);
+    return size;
+}
+
+uint32_t xpsPage::orientation(const ptTicket* ticket) const {
+    if (const ptPageOrientation* setting = ticket ? ticket->get<ptPageOrientation>() : nullptr)
+        return setting->code();
+    return root_->width > root_->height ? ptLandscape : ptPortrait;
+}
+
+bool xpsIsBorderless(const ptTicket* ticket) noexcept {
+    const ptPageBorderless* setting = ticket ? ticket->get<ptPageBorderless>() : nullptr;
+    return setting && setting->code() != ptBordered;
+}
+
+cmnRect xpsPage::printableArea(ptTicket* ticket, int32_t kind) const {
+    cmnRect area;
+    package()->configuration->printableArea(mediaSize(ticket, false), orientation(ticket), &area,
+                                            ticket, true, kind);
+    return area;
+}
+
+cmnRect xpsPage::printableArea(ptTicket* ticket) const {
+    return printableArea(ticket, xpsIsBorderless(ticket) ? cfgAreaBorderless : cfgAreaMargins);
+}
+
+bool xpsPage::sameMedia(const ptTicket* ticket, const cmnVec2& size, const ptTicket* other) const {
+    if (!cmnVec2Equal(mediaSize(ticket, false), size))
+        return false;
+    auto isSame = [](const auto* a, const auto* b) { return a && b ? *a == *b : a == b; };
+    auto binOf = [](const ptTicket* from) { return from ? ptInputBin::of(*from) : nullptr; };
+    auto typeOf = [](const ptTicket* from) -> const ptMediaType* {
+        return from ? from->get<ptPageMediaType>() : nullptr;
+    };
+    return isSame(binOf(ticket), binOf(other)) && isSame(typeOf(ticket), typeOf(other));
+}
+
+// --- writing ---
+
+cmnString xpsPage::makeName(uint32_t number) const {
+    cmnString name;
+    name.appendFormat("/FixedPage_%u.fpage", number);
+    return name;
+}
+
+bool xpsPage::write(opcPackage& output) {
+    constexpr const char* location = "xpsPage::write";
+    auto fail = [this](const char* message) {
+        cmnErrorLog::Add(0, 9, cmnRecord, location, message, name());
+        return false;
+    };
+    if (!relationshipsWrite(output))
+        return fail("Failed to write page relations part; uri: %ls");
+    // Resources stand before the markup (0), behind it (1), or elsewhere.
+    const uint32_t order = output.configuration ? output.configuration->rutInterleaveOrder() : 0;
+    for (const uint32_t step : {0u, 2u, 1u}) {
+        if (step == 2) {
+            if (!xpsAttempt(location, [&] { return xamlWrite(output); }))
+                return fail("Failed to write page markup; uri: %ls");
+        } else if (step == order &&
+                   !resourcesWrite(output, location,
+                                   "Could not write resource for page to archive; uri: %ls, "
+                                   "rscuri: %ls")) {
+            return false;
+        }
+    }
+    set(opcPartWritten);
+    return true;
+}
+
+bool xpsPage::xamlWrite(opcPackage& output) {
+    const cmnRef<cmnStream> stream = output.archive.partCreate(name_, false, has(opcPartCompress));
+    if (!stream)
+        return false;
+    xmlWriter writer(stream.get(), output.namespaces, output.options().formattedXml);
+    const bool good = root_ && writer.declaration() &&
+                      xamlWritePage(*root_, writer, output.namespaces, output.configuration);
+    if (!writer.close() || !good)
+        stream->abort();
+    return stream->close() && good;
+}
