@@ -3,78 +3,51 @@
 #include <doctest/doctest.h>
 
 #include <string>
+#include <string_view>
 
 #include "bitmap/band.h"
 #include "package/test_package.h"
+#include "platform/resources.h"
 #include "raster/color_encode.h"
 #include "raster/test_output.h"
 
-// In place of the colour engine: its worlds turn every sample into its complement.
-
-static int worldsMade = 0, worldsAlive = 0;
-static std::string profilesRead;
-
-ImxCmmContext* ImxCmmInit() {
-    static int context;
-    return reinterpret_cast<ImxCmmContext*>(&context);
-}
-void ImxCmmDeinit(ImxCmmContext*) {
-    CHECK(worldsAlive == 0);
-}
-int32_t ImxCmmWorldCreateEx(ImxCmmContext* context, const ImxSource* source,
-                            const ImxSource* destination, uint32_t, uint32_t, ImxCmmWorld** world) {
-    profilesRead.clear();
-    for (const ImxSource* each : {source, destination})
-        profilesRead.append(static_cast<const char*>(each->location), each->size);
-    if (profilesRead.find("bad") != std::string::npos)
-        return IMX_ERR_CMMPROFILE;
-    ++worldsMade;
-    ++worldsAlive;
-    *world = new ImxCmmWorld{0, 0, 0, 0, context, nullptr};
-    return 0;
-}
-void ImxCmmWorldDestroy(ImxCmmWorld* world) {
-    --worldsAlive;
-    delete world;
-}
-int32_t ImxCmmWorldApplyColorEx(ImxCmmWorld*, const IMO_COLOR* source, IMO_COLOR* destination) {
-    for (uint32_t c = 0; c < destination->channels; ++c) {
-        const auto at = [c](const IMO_COLOR& color) {
-            return color.flags & IMO_COLOR_REVERSE ? color.channels - 1 - c : c;
-        };
-        const uint32_t value = source->flags & IMO_COLOR_16BIT ? source->samples16[at(*source)] >> 8
-                                                               : source->samples[at(*source)];
-        if (destination->flags & IMO_COLOR_16BIT)
-            destination->samples16[at(*destination)] = static_cast<uint16_t>((255 - value) * 257);
-        else
-            destination->samples[at(*destination)] = static_cast<uint8_t>(255 - value);
-    }
-    return 0;
-}
-int32_t ImxCmmWorldApplyImageEx(ImxCmmWorld*, const IMO_BITMAP* source, IMO_BITMAP* destination) {
-    const IMO_PLANE &from = source->planes[0], &to = destination->planes[0];
-    if (from.bitsPerPixel != to.bitsPerPixel || ((from.flags ^ to.flags) & IMO_PLANE_REVERSE))
-        return IMX_ERR_CMMIMAGE;
-    for (uint32_t y = 0; y < source->height; ++y)
-        for (uint32_t i = 0; i < source->width * from.bitsPerPixel / 8; ++i)
-            static_cast<uint8_t*>(to.data)[y * to.stride + i] =
-                static_cast<uint8_t>(~static_cast<uint8_t*>(from.data)[y * from.stride + i]);
-    return 0;
-}
-
 namespace {
 
+std::string srgb() {
+    std::span<const uint8_t> data;
+    REQUIRE(ImxResourceLoad(u"Profiles", u"sRGB.icm", data) == ERROR_SUCCESS);
+    return {data.begin(), data.end()};
+}
+
+// sRGB with red and blue exchanged.
+std::string sbgr() {
+    std::string profile = srgb();
+    const size_t red = profile.find("rXYZ"), blue = profile.find("bXYZ");
+    profile[red] = 'b';
+    profile[blue] = 'r';
+    return profile;
+}
+
+// Counts how often its data is read: once for each transform that is built.
 struct Profile : xpsProfile {
     Profile(TestPackage& package, uint32_t id, std::string_view data)
         : xpsProfile(u"/p.icc", &package.package, cmnMake<cmnStreamMem>(data).get()) {
         setRegistered(id, nullptr);
     }
+    bool readHead(uint32_t count, void* buffer) override {
+        ++reads;
+        return xpsProfile::readHead(count, buffer);
+    }
+    int reads = 0;
 };
+
+bool near(uint32_t value, uint32_t expected, uint32_t unit = 1) {
+    return value + unit >= expected && value <= expected + unit;
+}
 
 struct Fixture {
     Fixture() {
         log.activate();
-        worldsMade = 0;
         for (Profile* each : {&a, &b, &bad})
             CHECK(cmm.profileAdd(*each));
     }
@@ -85,7 +58,8 @@ struct Fixture {
 
     TestPackage package{Contents{{"a", ""}}};
     cmnErrorLog log;
-    Profile a{package, 1, "first "}, b{package, 7, "second"}, bad{package, 8, "bad"};
+    const std::string straight = srgb(), exchanged = sbgr();
+    Profile a{package, 1, straight}, b{package, 7, exchanged}, bad{package, 8, "bad"};
     pntOutCmm cmm;
 };
 
@@ -93,22 +67,18 @@ struct Fixture {
 
 TEST_CASE("the transform of two profiles is built once while both are there") {
     Fixture f;
-    CHECK(f.convert(1, 7) == 245);
-    CHECK(profilesRead == "first second");
-    CHECK(f.convert(1, 7) == 245);
-    CHECK(worldsMade == 1);
-    CHECK(f.convert(7, 1) == 245);
-    CHECK(worldsMade == 2);
+    CHECK(near(f.convert(1, 7), 30));
+    CHECK(near(f.convert(1, 7), 30));
+    CHECK(f.a.reads == 1);
+    CHECK(near(f.convert(7, 1), 30));
+    CHECK(f.a.reads == 2);
 
     // Another profile under the same id.
-    Profile other(f.package, 7, "third");
+    Profile other(f.package, 7, f.straight);
     CHECK(f.cmm.profileAdd(other));
-    CHECK(worldsAlive == 0);
-    CHECK(f.convert(1, 7) == 245);
-    CHECK(profilesRead == "first third");
+    CHECK(near(f.convert(1, 7), 10));
 
     f.cmm.profileRemove(other);
-    CHECK(worldsAlive == 0);
     CHECK(f.convert(1, 7) == 0);
     CHECK(f.convert(1, 8) == 0);
     const char* events[] = {"Failed to locate profiles; sid: 1, did: 7",
@@ -126,7 +96,7 @@ TEST_CASE("colours keep their encodings, and those with too many samples are ref
     out.channels = 3;
     out.flags = pntColor16Bit;
     CHECK(f.cmm.convertColor(1, source, 7, out));
-    CHECK(out.samples16[0] == 225 * 257);
+    CHECK(near(out.samples16[0], 10 * 257, 257));  // red of the source is 30
     CHECK(out.alpha == 0.5f);
     out.channels = 9;
     CHECK_FALSE(f.cmm.convertColor(1, source, 7, out));
@@ -149,19 +119,19 @@ TEST_CASE("images are converted with their alpha, those of one colour at once") 
     std::fill_n(image.planes[0].data, image.planes[0].memorySize(), 50);
     std::fill_n(image.planes[1].data, image.planes[1].memorySize(), 99);
     CHECK(f.cmm.convertImage(image, out));
-    CHECK(pixel(0, 98) == 205);
+    CHECK(near(pixel(0, 98), 50));
     CHECK(pixel(1, 32) == 99);
 
     const uint8_t colour[] = {1, 2, 3};
     image.planes[0].setSolid(colour, 3);
     CHECK(f.cmm.convertImage(image, out));
     CHECK(out.planes[0].isSolid());
-    CHECK(pixel(0, 98) == 252);
+    CHECK(near(pixel(0, 98), 1));
 
     to.colorSpace = 1;
     CHECK(f.cmm.convertImage(image, out));
     CHECK(pixel(0, 98) == 3);
-    CHECK(worldsMade == 1);
+    CHECK(f.a.reads == 1);
 
     to.colorSpace = 7;
     const pntBitmapFeral bits(packed, image.rect());
