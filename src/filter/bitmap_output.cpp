@@ -13,6 +13,7 @@
 #include "foundation/failure.h"
 #include "foundation/memory.h"
 #include "foundation/text.h"
+#include "raster/texture.h"
 
 namespace {
 
@@ -152,6 +153,19 @@ bool rovOutBmp::convertColor(uint32_t sourceSpace, const pntColor_t& source,
 bool rovOutBmp::convertImage(const pntBitmap& source, pntBitmap& destination, const cmnRect&,
                              uint32_t&) {
     return colors_.convertImage(source, destination) ? succeed() : fail(pntOutConversion);
+}
+
+bool rovOutBmp::solidTexture(uint32_t, const pntColor_t& color, uint32_t& hints,
+                             const pntFormat_t& format, const cmnRect&,
+                             std::unique_ptr<pntTexture>& texture) {
+    texture = std::make_unique<pntTextureStaticSolid>(format, color, hints);
+    return succeed();
+}
+
+bool rovOutBmp::imageTexture(const pntBitmap& image, uint32_t& hints, const pntFormat_t& format,
+                             const cmnRect&, std::unique_ptr<pntTexture>& texture) {
+    texture = std::make_unique<pntTextureStaticImage>(format, image, hints);
+    return succeed();
 }
 
 bool rovOutBmp::profileAdd(xpsProfile& profile) {

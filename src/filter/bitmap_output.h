@@ -24,6 +24,11 @@ class rovOutBmp final : public pntOut {
                       pntColor_t& destination, const cmnRect& bounds, uint32_t& hints) override;
     bool convertImage(const pntBitmap& source, pntBitmap& destination, const cmnRect& bounds,
                       uint32_t& hints) override;
+    bool solidTexture(uint32_t space, const pntColor_t& color, uint32_t& hints,
+                      const pntFormat_t& format, const cmnRect& bounds,
+                      std::unique_ptr<pntTexture>& texture) override;
+    bool imageTexture(const pntBitmap& image, uint32_t& hints, const pntFormat_t& format,
+                      const cmnRect& bounds, std::unique_ptr<pntTexture>& texture) override;
     bool profileAdd(xpsProfile& profile) override;
     void profileRemove(xpsProfile& profile) override;
     void* memAlloc(size_t size) override;

@@ -18,6 +18,8 @@ constexpr uint32_t kZipSignature = 0x04034B50;
 
 // A property of the pipeline, cleared at the end of the block.
 class Property {
+    VARIANT value_;  // before the result of reading it
+
   public:
     Property(IPrintPipelinePropertyBag& properties, const char16_t* name)
         : result(properties.GetProperty(name, &value_)) {}
@@ -46,9 +48,6 @@ class Property {
     IUnknown* object() const {
         return value_.vt == VT_UNKNOWN || value_.vt == VT_DISPATCH ? value_.punkVal : nullptr;
     }
-
-  private:
-    VARIANT value_;
 };
 
 // Runs a method of the filter: nothing is thrown into the pipeline.
