@@ -99,8 +99,8 @@ void* fzenBlockRealloc(FzenContext& context, void* block, std::uint64_t size, Fz
 bool fzenBufferRoom(FzenContext& context, FzenWorkBuffer& buffer, std::uint64_t size) {
     if (size <= buffer.size)
         return true;
-    // Doubling keeps the copying small; near the end of the budget the exact size may still fit.
-    for (const std::uint64_t wanted : {size * 2, size}) {
+    // Doubling keeps the copying small; near the end of the budget smaller steps may still fit.
+    for (const std::uint64_t wanted : {size * 2, size + 16384, size}) {
         void* data = fzenBlockRealloc(context, buffer.data, wanted, FzenBudget::work);
         if (!data)
             continue;
