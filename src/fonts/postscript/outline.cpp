@@ -8,8 +8,8 @@
 #include "fonts/postscript/errors.h"
 #include "fonts/postscript/points.h"
 
-// Points and codes stand in two arrays. Each code has its points, never fewer after the move to
-// device units than before it, so that the move can write over what it has read.
+// Points and codes stand in two arrays; each code has its points. Moved to device units, a code
+// never takes more room than before, so the outline is written over what has been read.
 
 namespace {
 

@@ -181,7 +181,7 @@ TEST_CASE("hints") {
     builder.subrs = {
         type2("0 693 hstem 20 65 vstem 20 hmoveto 693 vlineto 65 hlineto -693 vlineto "
               "endchar")};
-    const FontFile font = builder.pack();
+    FontFile font = builder.pack();
     PostScriptEngine engine;
     const auto boxOf = [&](int m0, int m1, int m2, int m3, std::uint32_t flags = 0) {
         FzenFontRequest request = PostScriptEngine::cffRequest(font, 20, fzenKindCubic);
@@ -204,6 +204,18 @@ TEST_CASE("hints") {
     // Slanted text across its slant only, and at 45 degrees not at all.
     CHECK(boxOf(1, 0, 1, 1) == Box{6, 249, 0, 224});
     CHECK(boxOf(1, 1, -1, 1) == Box{-216, 27, 6, 249});
+
+    // A mask takes stems out, a counter mask does not.
+    const auto boxWith = [&](const char* mask) {
+        builder.subrs = {type2(std::string("0 693 hstemhm 20 65 ") + mask +
+                               " #80 20 hmoveto 693 vlineto 65 hlineto -693 vlineto endchar")};
+        engine.release();
+        font = builder.pack();
+        fzenEnter(engine.context);
+        return boxOf(1, 0, 0, 1);
+    };
+    CHECK(boxWith("hintmask") == Box{5, 27, 0, 224});
+    CHECK(boxWith("cntrmask") == Box{0, 16, 0, 224});
 }
 
 // Whatever a font contains, it can neither hang the engine nor leave memory behind; the sanitizers

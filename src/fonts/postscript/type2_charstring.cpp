@@ -610,7 +610,10 @@ std::uint64_t Interpreter::run(const FzenPsBytes& program, int depth) {
             escape(*take(1));
         } else if (byte == opHintMask || byte == opCntrMask) {
             addStems(true);
-            fzenT2ApplyHintMask(take((stemCount + 7) / 8));
+            const std::uint8_t* mask = take((stemCount + 7) / 8);
+            // A cntrmask tells which stems are to keep equal distances; it leaves out none.
+            if (byte == opHintMask)
+                fzenT2ApplyHintMask(mask);
         } else {
             operate(byte);
         }
