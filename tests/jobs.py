@@ -1,0 +1,160 @@
+#!/usr/bin/python3
+"""Prints whole documents through ./print's program and looks at what comes out.
+
+    jobs.py PROGRAM RECORDER     the recorder is the test's device module
+"""
+import io
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+import unittest
+import zipfile
+
+ROOT = pathlib.Path(__file__).resolve().parent.parent
+sys.path.insert(0, str(ROOT / "samples"))
+
+from PIL import Image  # noqa: E402
+from xps import Document  # noqa: E402
+
+PROGRAM = RECORDER = None
+PSK = "http://schemas.microsoft.com/windows/2003/08/printing/printschemakeywords"
+PSF = "http://schemas.microsoft.com/windows/2003/08/printing/printschemaframework"
+INCH = 96
+RED = "#FFFF0000"
+
+
+def rectangle(x0, y0, x1, y1, fill=RED, more=""):
+    return f'<Path Data="M {x0},{y0} L {x1},{y0} {x1},{y1} {x0},{y1} Z" Fill="{fill}" {more}/>'
+
+
+def ticket(features="", parameters=""):
+    return (
+        f'<psf:PrintTicket xmlns:psf="{PSF}" xmlns:psk="{PSK}" '
+        'xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance" '
+        'xmlns:xsd="http://www.w3.org/2001/XMLSchema" version="1">'
+        f"{features}{parameters}</psf:PrintTicket>"
+    )
+
+
+def feature(name, option, content=""):
+    return (
+        f'<psf:Feature name="psk:{name}"><psf:Option name="psk:{option}">{content}'
+        "</psf:Option></psf:Feature>"
+    )
+
+
+def number(name, value):
+    return (
+        f'<psf:ScoredProperty name="psk:{name}"><psf:Value xsi:type="xsd:integer">{value}'
+        "</psf:Value></psf:ScoredProperty>"
+    )
+
+
+class Job:
+    """One run of the program; the document may be bytes."""
+
+    def __init__(self, document, printer="samples/printer", timeout=300, **environment):
+        with tempfile.TemporaryDirectory() as name:
+            folder = pathlib.Path(name)
+            source = folder / "job.xps"
+            if isinstance(document, bytes):
+                source.write_bytes(document)
+            else:
+                document.save(source)
+            out = folder / "out"
+            run = subprocess.run(
+                [PROGRAM, "--printer", str(ROOT / printer), "--out", str(out), str(source)],
+                capture_output=True, timeout=timeout, env={**os.environ, **environment},
+            )
+            self.status = run.returncode
+            self.errors = run.stderr.decode()
+            self.names = sorted(os.listdir(out)) if out.exists() else []
+            self.sides = [
+                Image.open(out / name).convert("RGB") for name in self.names
+                if name.endswith(".bmp")
+            ]
+
+
+class BitmapJobs(unittest.TestCase):
+    """On the small printer of the samples: 300 dpi, a bitmap a side."""
+
+    def test_rectangle(self):
+        document = Document()
+        document.page().add(rectangle(INCH, INCH, 2 * INCH, 2 * INCH))
+        job = Job(document)
+        self.assertEqual((job.status, job.errors), (0, ""))
+        self.assertEqual(job.names, ["job000.sht00.0.00.bmp"])
+        [side] = job.sides
+        self.assertEqual(side.size, (2480, 3508))  # A4
+        self.assertEqual(
+            sorted(side.getcolors()),
+            [(300 * 300, (255, 0, 0)), (2480 * 3508 - 300 * 300, (255, 255, 255))],
+        )
+        self.assertEqual(side.crop((300, 300, 600, 600)).getcolors(), [(90000, (255, 0, 0))])
+
+    def test_sheets(self):
+        """One-sided pages, then the same with two sides a sheet; a blank page stays a page."""
+        for two_sided, names in (
+            (False, ["sht00.0.00", "sht01.0.01", "sht02.0.02"]),
+            (True, ["sht00.0.00", "sht00.1.01", "sht01.0.02", "sht01.1.03"]),
+        ):
+            document = Document()
+            for fill in (RED, None, "#FF0000FF"):
+                page = document.page(2 * INCH, INCH)
+                if fill:
+                    page.add(rectangle(0, 0, 2 * INCH, INCH, fill))
+            if two_sided:
+                document.ticket = ticket(
+                    feature("JobDuplexAllDocumentsContiguously", "TwoSidedLongEdge")
+                )
+            with self.subTest(two_sided=two_sided):
+                job = Job(document)
+                self.assertEqual((job.status, job.errors), (0, ""))
+                self.assertEqual(job.names, [f"job000.{name}.bmp" for name in names])
+                colors = [side.getpixel((150, 150)) for side in job.sides]
+                white = (255, 255, 255)
+                self.assertEqual(colors[:3], [(255, 0, 0), white, (0, 0, 255)])
+                self.assertEqual(colors[3:], [white] * two_sided)
+
+    def test_resolution(self):
+        document = Document()
+        document.page(INCH, INCH).add(rectangle(0, 0, INCH / 2, INCH))
+        document.ticket = ticket(
+            feature("PageResolution", "x", number("ResolutionX", 600) + number("ResolutionY", 150))
+        )
+        [side] = Job(document).sides
+        self.assertEqual(side.size, (600, 150))
+        self.assertEqual(side.crop((0, 0, 300, 150)).getcolors(), [(300 * 150, (255, 0, 0))])
+        self.assertEqual(side.crop((300, 0, 600, 150)).getcolors(), [(300 * 150, (255,) * 3)])
+
+
+class BadInput(unittest.TestCase):
+    """Any file gives a printed page, or a line that tells why not and a failure."""
+
+    def test_files(self):
+        good = io.BytesIO()
+        document = Document()
+        document.page().add(rectangle(0, 0, INCH, INCH))
+        document.save(good)
+        empty = io.BytesIO()
+        zipfile.ZipFile(empty, "w").close()
+        for name, data in {
+            "nothing": b"",
+            "text": b"%PDF-1.4 is something else",
+            "empty archive": empty.getvalue(),
+            "signature alone": b"PK\3\4",
+            "half a document": good.getvalue()[: len(good.getvalue()) // 2],
+            "noise in an archive": good.getvalue()[:40] + bytes(range(256)) * 8,
+        }.items():
+            with self.subTest(name):
+                job = Job(data)
+                self.assertEqual(job.status, 1)
+                self.assertNotEqual(job.errors.strip(), "print: the job failed")
+                self.assertEqual(job.sides, [])
+
+
+if __name__ == "__main__":
+    PROGRAM, RECORDER = sys.argv[1:3]
+    unittest.main(argv=sys.argv[:1] + sys.argv[3:])
