@@ -16,6 +16,8 @@ struct pntFontRelease {
 };
 using pntFontFaceUse = std::unique_ptr<const pntFontFace, pntFontRelease>;
 
+struct platformFontFile;
+
 // A font part of a job, with the font file as a block of the memory budget.
 class pntFont : public xpsFont, public pntMemBlk {
   public:
@@ -50,8 +52,8 @@ class pntFont : public xpsFont, public pntMemBlk {
     void enumFaces();
     void rewriteNameTables();
 
-    std::vector<std::unique_ptr<pntFontFace>> faces_;  // null until used
-    std::vector<cmnString> names_;
-    void* installed_ = nullptr;
-    bool collection_ = false;
+    std::vector<std::unique_ptr<pntFontFace>> faces_;  // those used so far
+    std::vector<cmnString> names_;                     // of all faces, once installed
+    platformFontFile* installed_ = nullptr;
+    uint32_t faceCount_ = 0;  // 0 until counted
 };

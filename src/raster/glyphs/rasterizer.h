@@ -10,7 +10,6 @@
 
 class cfgBase;
 class pntBitmap;
-class pntFontFace;
 class pntFontStrike;
 class pntOut;
 struct ScanContext;
@@ -58,8 +57,6 @@ class pntFontRip : public pntMemUser, public cmnHeapObject {
     // Fonts are used as they are; otherwise their names are rewritten.
     virtual bool usesRawFontData() const = 0;
 
-    // The face is about to go.
-    virtual void forgetFace(const pntFontFace& /*face*/) {}
     void strikeReleased(const pntFontStrike& strike) {
         if (active_ == &strike)
             active_ = nullptr;

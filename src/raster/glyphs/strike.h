@@ -82,9 +82,12 @@ class pntFontStrike {
     const cmnMatrix& matrix() const { return matrix_; }
     // An em covers 1024 device pixels or more: its glyphs are drawn as shapes.
     bool isLarge() const { return large_; }
+    // The transform leaves nothing to draw: it squeezes the glyphs to a line, or isn't finite.
+    bool isFlat() const { return flat_; }
 
   private:
     cmnMatrix matrix_;
     float room_;  // that glyphs may take beyond their boxes
     bool large_;
+    bool flat_;
 };

@@ -1,0 +1,213 @@
+#include "platform/fonts.h"
+
+#include <ft2build.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <mutex>
+
+#include "platform/path.h"
+
+#include FT_FREETYPE_H
+#include FT_OUTLINE_H
+
+// Built on the system's font library. Outlines are loaded in font units and transformed here, so
+// that no size of the library's faces has to be set, and any transform is as exact as another.
+
+struct platformFontFile {
+    FT_Library library = nullptr;
+    std::vector<FT_Face> faces;
+    ~platformFontFile() { FT_Done_FreeType(library); }  // and its faces
+};
+
+struct platformFont {
+    FT_Library library;
+    FT_Face face;
+    double unit;  // of the font, at the font's size
+    bool bold;
+    std::vector<uint8_t> bits;
+};
+
+namespace {
+
+constexpr int32_t weightBold = 700;
+constexpr int32_t boldFraction = 50;
+
+struct Installed {
+    std::mutex mutex;
+    std::vector<platformFontFile*> files;
+};
+Installed& installed() {
+    static Installed list;
+    return list;
+}
+
+platformError errorOf(FT_Error error) {
+    return error == 0                      ? ERROR_SUCCESS
+           : error == FT_Err_Out_Of_Memory ? ERROR_NOT_ENOUGH_MEMORY
+                                           : ERROR_GEN_FAILURE;
+}
+
+// Loads the outline in font units, y upwards.
+platformError loadOutline(platformFont& font, uint16_t glyph, FT_Outline*& outline) {
+    if (const FT_Error error = FT_Load_Glyph(font.face, glyph, FT_LOAD_NO_SCALE))
+        return errorOf(error);
+    outline = &font.face->glyph->outline;
+    if (font.face->glyph->format != FT_GLYPH_FORMAT_OUTLINE)
+        return ERROR_GEN_FAILURE;
+    if (font.bold)
+        FT_Outline_EmboldenXY(outline, font.face->units_per_EM / boldFraction, 0);
+    return ERROR_SUCCESS;
+}
+
+// Puts a point of font units through the transform.
+struct Placement {
+    const XFORM& to;
+    double unit;
+    double x(const FT_Vector& p) const {
+        return unit * (double(p.x) * to.eM11 - double(p.y) * to.eM21) + to.eDx;
+    }
+    double y(const FT_Vector& p) const {
+        return unit * (double(p.x) * to.eM12 - double(p.y) * to.eM22) + to.eDy;
+    }
+};
+
+struct Recorder {
+    Placement place;
+    std::vector<TTPOLYCURVE>& outline;
+
+    template <class... Points>
+    static int add(void* recorder, platformCurveKind kind, const Points*... points) {
+        const auto& [place, outline] = *static_cast<const Recorder*>(recorder);
+        outline.push_back({kind, {{float(place.x(*points)), float(place.y(*points))}...}});
+        return 0;
+    }
+};
+
+}  // namespace
+
+platformError AddFontMemResourceEx(const void* data, uint64_t size, platformFontFile*& file,
+                                   uint32_t& faceCount) {
+    auto made = std::make_unique<platformFontFile>();
+    if (const FT_Error error = FT_Init_FreeType(&made->library))
+        return errorOf(error);
+    FT_Long count = 1;
+    for (FT_Long i = 0; i < count; ++i) {
+        FT_Face face;
+        const FT_Error error = FT_New_Memory_Face(made->library, static_cast<const FT_Byte*>(data),
+                                                  FT_Long(size), i, &face);
+        if (error)
+            return errorOf(error);
+        made->faces.push_back(face);
+        count = face->num_faces;
+    }
+    const std::lock_guard lock(installed().mutex);
+    installed().files.push_back(made.get());
+    faceCount = uint32_t(count);
+    file = made.release();
+    return ERROR_SUCCESS;
+}
+
+void RemoveFontMemResourceEx(platformFontFile* file) {
+    {
+        const std::lock_guard lock(installed().mutex);
+        std::erase(installed().files, file);
+    }
+    delete file;
+}
+
+platformError CreateFontIndirectW(const LOGFONTW& description, platformFont*& font) {
+    const std::string family = platformNarrow(description.lfFaceName);
+    const std::lock_guard lock(installed().mutex);
+    for (const platformFontFile* file : installed().files) {
+        for (const FT_Face face : file->faces) {
+            if (!face->family_name || family != face->family_name || face->units_per_EM == 0)
+                continue;
+            const double unit = double(description.lfHeight) / face->units_per_EM;
+            font =
+                new platformFont{file->library, face, unit, description.lfWeight >= weightBold, {}};
+            return ERROR_SUCCESS;
+        }
+    }
+    return ERROR_FILE_NOT_FOUND;
+}
+
+void DeleteObject(platformFont* font) {
+    delete font;
+}
+
+platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& transform, int32_t left,
+                          int32_t top, int32_t right, int32_t bottom, platformGlyphBitmap& bitmap) {
+    bitmap = {};
+    FT_Outline* outline;
+    if (const platformError error = loadOutline(font, glyph, outline))
+        return error;
+
+    // To pixels, y upwards.
+    const Placement place{transform, font.unit};
+    double xMin = HUGE_VAL, yMin = HUGE_VAL, xMax = -HUGE_VAL, yMax = -HUGE_VAL;
+    for (int i = 0; i < outline->n_points; ++i) {
+        const double x = place.x(outline->points[i]);
+        const double y = place.y(outline->points[i]);
+        xMin = std::min(xMin, x);
+        xMax = std::max(xMax, x);
+        yMin = std::min(yMin, y);
+        yMax = std::max(yMax, y);
+    }
+    // A glyph thinner than a pixel may be drawn into the pixel beside it.
+    const auto within = [](double value, int32_t low, int32_t high) {
+        return int32_t(std::clamp<double>(value, low, high));
+    };
+    if (left >= right || top >= bottom)
+        return ERROR_SUCCESS;
+    const int32_t x0 = within(std::floor(xMin) - 1, left, right);
+    const int32_t y0 = within(std::floor(yMin) - 1, top, bottom);
+    right = within(std::ceil(xMax) + 1, left, right);
+    bottom = within(std::ceil(yMax) + 1, top, bottom);
+    left = x0;
+    top = y0;
+    if (left >= right || top >= bottom)
+        return ERROR_SUCCESS;
+    // The library's limit, in pixels from the bitmap's corner.
+    constexpr double reach = 32000;
+    if (!(xMin > left - reach && xMax < left + reach && yMin > bottom - reach &&
+          yMax < bottom + reach))
+        return ERROR_INVALID_PARAMETER;
+    for (int i = 0; i < outline->n_points; ++i) {
+        FT_Vector& p = outline->points[i];
+        p = {std::lround((place.x(p) - left) * 64), std::lround((bottom - place.y(p)) * 64)};
+    }
+
+    const uint32_t bytesPerRow = uint32_t(right - left + 31) / 32 * 4;
+    font.bits.assign(size_t(bytesPerRow) * size_t(bottom - top), 0);
+    FT_Bitmap target{};
+    target.rows = unsigned(bottom - top);
+    target.width = unsigned(right - left);
+    target.pitch = int(bytesPerRow);
+    target.buffer = font.bits.data();
+    target.pixel_mode = FT_PIXEL_MODE_MONO;
+    if (const FT_Error error = FT_Outline_Get_Bitmap(font.library, outline, &target))
+        return errorOf(error);
+    bitmap = {left, top, right - left, bottom - top, bytesPerRow, font.bits.data()};
+    return ERROR_SUCCESS;
+}
+
+platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,
+                               std::vector<TTPOLYCURVE>& outline) {
+    FT_Outline* loaded;
+    if (const platformError error = loadOutline(font, glyph, loaded))
+        return error;
+    Recorder recorder{{transform, font.unit}, outline};
+    using Point = const FT_Vector;
+    const FT_Outline_Funcs calls = {
+        [](Point* p, void* to) { return Recorder::add(to, TT_PRIM_START, p); },
+        [](Point* p, void* to) { return Recorder::add(to, TT_PRIM_LINE, p); },
+        [](Point* c, Point* p, void* to) { return Recorder::add(to, TT_PRIM_QSPLINE, c, p); },
+        [](Point* c, Point* d, Point* p, void* to) {
+            return Recorder::add(to, TT_PRIM_CSPLINE, c, d, p);
+        },
+        0,
+        0};
+    return errorOf(FT_Outline_Decompose(loaded, &calls, &recorder));
+}

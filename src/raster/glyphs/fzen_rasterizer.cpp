@@ -1,0 +1,210 @@
+#include "raster/glyphs/fzen_rasterizer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "bitmap/bitmap.h"
+#include "fonts/core/technology.h"
+#include "fonts/postscript/technology.h"
+#include "fonts/truetype/errors.h"
+#include "fonts/truetype/technology.h"
+#include "foundation/failure.h"
+#include "foundation/numbers.h"
+#include "raster/glyphs/font_memory.h"
+
+// The engine reads fonts in place, so it has to forget one whose memory goes. It draws small glyphs
+// as bitmaps and keeps them; large ones it gives as outlines, which are filled like any shape.
+
+namespace {
+
+constexpr char activating[] = "pntFontRipFzen::activate";
+
+void check(uint16_t error, const char* location, const char* format) {
+    if (error)
+        cmnErrorLog::Add(9, 6, cmnRecordAndThrow, location, format, error);
+}
+
+// Number as a fixed-point one with `bits` fraction bits.
+int32_t fixed(float value, int bits) {
+    return cmnRoundToInt(std::ldexp(static_cast<double>(value), bits));
+}
+
+// Size and transform. The engine only sees their product; the matrix's largest number is brought
+// near 1 so that neither loses precision.
+void setTransform(FzenFontRequest& request, const pntFontStrike& strike) {
+    const cmnMatrix& m = strike.matrix();
+    // y points upwards in the engine.
+    const float numbers[4] = {m.identity ? 1 : m.m11, m.identity ? 0 : -m.m12,
+                              m.identity ? 0 : -m.m21, m.identity ? 1 : m.m22};
+    float largest = 0;
+    for (const float number : numbers)
+        largest = std::max(largest, std::fabs(number));
+    const int exponent = std::ilogb(largest);
+    for (int i = 0; i < 4; ++i)
+        request.matrix[i] = fixed(numbers[i], 16 - exponent);
+    request.matrixFractionBits = 16;
+
+    const float size = std::ldexp(strike.size, exponent);
+    // Beyond 16384 pixels there are fewer fraction bits than 16.
+    const int bits = std::clamp(30 - std::ilogb(size) - 1, 0, 16);
+    request.sizeX = request.sizeY = fixed(size, bits);
+    request.sizeFractionBits = static_cast<uint16_t>(bits);
+}
+
+FzenFontRequest fzenRequest(const pntFontStrike& strike, float embolden) {
+    const cmnOtf& otf = strike.face.otf;
+    const pntFont& font = strike.face.font;
+    FzenFontRequest request{};
+    request.fontData = font.data();
+    request.fontDataSize = font.size();
+    request.transformForm = 2;
+    setTransform(request, strike);
+    request.scaleX = request.scaleY = 0x10000;
+    if (strike.isBold())
+        request.outlineParam = static_cast<uint16_t>((embolden * 32767 + 1) * 0.5f);
+    request.symbolSet = fzenSymbolSetGlyphs;
+    const bool large = strike.isLarge();
+    request.typeBits =
+        static_cast<uint16_t>(fzenTrueType | fzenTypeInMemory | fzenTypeNonZero | fzenTypeRescale |
+                              (strike.kind.outlines ? fzenKindCubic
+                               : large              ? fzenKindPolyline
+                                                    : fzenKindBitmap));
+    if (otf.mayTurnContours() && !large)
+        request.flags = fzenFlagContourSense;
+    request.faceIndex = static_cast<uint16_t>(otf.isCollection() ? otf.faceIndex() : 0);
+    return request;
+}
+
+}  // namespace
+
+pntFontRipFzen::pntFontRipFzen(pntMemMgr& manager, const cfgBase& configuration, pntOut* output)
+    : pntFontRip(manager, configuration, output) {
+    simulation_.emboldenOffsetX = -0.5f * simulation_.embolden;
+    simulation_.emboldenOffsetY = 0.5f * simulation_.embolden;
+}
+
+void pntFontRipFzen::fzenEnter() {
+    static constexpr char location[] = "pntFontRipFzen::fzenEnter";
+    check(fzenInit(context_), location, "fonts initialization failed; err: %d");
+    fzenTechnologyAdd(context_, fzenTrueTypeTechnology);
+    fzenTechnologyAdd(context_, fzenPostScriptTechnology);
+    check(::fzenEnter(context_), location, "fonts enter failed; err: %d");
+    entered_ = true;
+}
+
+void pntFontRipFzen::exit() {
+    if (!entered_)
+        return;
+    fzenCachePurge(context_);
+    fzenScratchRelease(context_);
+    fzenFontsRelease(context_);
+    fzenFontListRelease(context_);
+    entered_ = false;
+}
+
+void pntFontRipFzen::memoryReleased(pntMemBlk& block) {
+    deactivate();
+    if (!entered_)
+        return;
+    FzenFontRequest request{};
+    request.fontData = block.data();
+    fzenFontForget(context_, request);
+}
+
+void pntFontRipFzen::activate(const pntFontStrike& strike) {
+    request_ = fzenRequest(strike, simulation_.embolden);
+    if (!entered_)
+        fzenEnter();
+    selected_ = false;
+    check(fzenFontSelect(context_, request_), activating, "font select failed; err: %d");
+    selected_ = true;
+}
+
+// What can't be had as a bitmap is asked for as an outline, and what a broken program of the font
+// spoils without the programs.
+uint16_t pntFontRipFzen::makeCharacter(FzenFontRequest& request, uint16_t glyph,
+                                       FzenChar*& character) {
+    for (;;) {
+        if (!selected_) {
+            if (const uint16_t error = fzenFontSelect(context_, request))
+                return error;
+        }
+        const uint16_t error = fzenCharGet(context_, glyph, character, 0);
+        const bool limit = error == fzenErrorNoBitmapMemory || error == fzenErrorTooLarge ||
+                           error == fzenErrorScale;
+        if (limit && fzenOutputKind(request) == fzenKindBitmap)
+            request.typeBits |= fzenKindPolyline;
+        else if (error == fzenTtErrorProgram && !(request.flags & fzenFlagUnhinted))
+            request.flags |= fzenFlagUnhinted;
+        else
+            return error;
+        selected_ = false;
+    }
+}
+
+pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t glyph) {
+    if (!strike.face.hasGlyph(glyph))
+        return nullptr;
+    FzenFontRequest request = request_;
+    FzenChar* character = nullptr;
+    const uint16_t error = makeCharacter(request, glyph, character);
+    if (error == fzenErrorBlank)
+        return nullptr;
+    if (error || !character) {
+        cmnErrorLog::Add(10, 6, cmnRecord, "pntFontRipFzen::getGlyph",
+                         "returning NULL glyph due to %d", error);
+        return nullptr;
+    }
+    if (fzenOutputKind(request) == fzenKindBitmap) {
+        bitmapGlyph_.character = character;
+        return &bitmapGlyph_;
+    }
+    outlineGlyph_.character = character;
+    return &outlineGlyph_;
+}
+
+bool pntFontRipFzen::BitmapGlyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext&,
+                                         const cmnMatrix& matrix, cmnVec2 position) {
+    const cmnVec2 origin = matrix.transformPoint(position);
+    const int32_t x = cmnRoundToInt(origin.x + character->originX / 16.0);
+    const int32_t y = cmnRoundToInt(origin.y - character->originY / 16.0);
+    // A place at the end of the number range holds no pixel of any page.
+    const cmnRectInt place{x, y, cmnSaturate<int32_t>(int64_t{x} + character->width),
+                           cmnSaturate<int32_t>(int64_t{y} + character->rows)};
+    pntAddGlyphBits(mask, rect, place, character->data(), character->bytesPerRow);
+    return true;
+}
+
+bool pntFontRipFzen::OutlineGlyph::writeGeom(cmnVec2 origin, xamlShape& shape) {
+    const FzenPoint* points = character->points();
+    const uint8_t* segments = character->segments();
+    const float unit = std::ldexp(1.0f, character->unitExponent);
+    const auto next = [&] {
+        const FzenPoint point = *points++;
+        return cmnVec2{static_cast<float>(point.x) * unit, static_cast<float>(point.y) * -unit};
+    };
+    return pntWriteContours(shape, origin, [&](pntContourWriter& writer) {
+        for (uint32_t i = 0; i < character->segmentCount; ++i) {
+            const cmnVec2 first = next();
+            switch (segments[i]) {
+                case fzenSegmentMove:
+                    writer.begin(first);
+                    break;
+                case fzenSegmentLine:
+                    writer.add(xamlSegmentLine, {first});
+                    break;
+                case fzenSegmentQuad:
+                    writer.add(xamlSegmentQuadratic, {first, next()});
+                    break;
+                case fzenSegmentCubic: {
+                    const cmnVec2 second = next();
+                    writer.add(xamlSegmentBezier, {first, second, next()});
+                    break;
+                }
+                default:
+                    return false;
+            }
+        }
+        return true;
+    });
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "fonts/core/engine.h"
+#include "raster/glyphs/shape_glyph.h"
+
+// Draws with the font engine.
+class pntFontRipFzen final : public pntFontRip {
+  public:
+    pntFontRipFzen(pntMemMgr& manager, const cfgBase& configuration, pntOut* output);
+    ~pntFontRipFzen() override { exit(); }
+
+    float emboldenFactor() const override { return 0.04f; }
+    bool usesRawFontData() const override { return true; }
+    void memoryReleased(pntMemBlk& block) override;
+
+  protected:
+    void activate(const pntFontStrike& strike) override;
+    pntFontGlyph* makeGlyph(const pntFontStrike& strike, uint16_t glyph) override;
+
+  private:
+    class BitmapGlyph final : public pntFontGlyph {
+      public:
+        bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
+                    const cmnMatrix& matrix, cmnVec2 position) override;
+        bool writeGeom(cmnVec2, xamlShape&) override { return false; }
+        const FzenChar* character = nullptr;
+    };
+    class OutlineGlyph final : public pntShapeGlyph {
+      public:
+        bool writeGeom(cmnVec2 origin, xamlShape& shape) override;
+        const FzenChar* character = nullptr;
+    };
+
+    void fzenEnter();
+    void exit();
+    uint16_t makeCharacter(FzenFontRequest& request, uint16_t glyph, FzenChar*& character);
+
+    FzenContext context_{};
+    bool entered_ = false;
+    FzenFontRequest request_{};  // of the active strike
+    bool selected_ = false;      // and it is the engine's selection
+    BitmapGlyph bitmapGlyph_;
+    OutlineGlyph outlineGlyph_;
+};

@@ -1,0 +1,68 @@
+#include "raster/glyphs/shape_glyph.h"
+
+#include <algorithm>
+
+#include "bitmap/band.h"
+#include "foundation/failure.h"
+#include "geometry/flatten.h"
+#include "geometry/geometry.h"
+#include "geometry/scan_context.h"
+
+bool pntShapeGlyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
+                           const cmnMatrix& matrix, cmnVec2 position) {
+    shape_.clear();
+    if (!writeGeom(matrix.transformPoint(position), shape_))
+        return false;
+    const bool curved =
+        std::any_of(shape_.segments.begin(), shape_.segments.end(),
+                    [](const xamlSegment_t& s) { return s.kind != xamlSegmentLine; });
+    xamlGeometry geometry(std::move(shape_), xamlNonZero);
+    if (curved) {
+        FlattenContext flatten;
+        flatten.xRes = context.xRes;
+        flatten.yRes = context.yRes;
+        geometry.generatePath(flatten, nullptr, {});
+    }
+    geometry.fillMask(rect, context, mask, false);
+    shape_ = std::move(geometry.shape);
+    return true;
+}
+
+void pntContourWriter::begin(cmnVec2 start) {
+    shape_.figures.push_back(
+        {xamlFigureClosed | xamlFigureFilled, static_cast<uint32_t>(shape_.segments.size()), 0});
+    shape_.points.push_back(cmnVec2Add(start, offset_));
+}
+
+// Makes the last segment of the contour one of that kind.
+void pntContourWriter::extend(xamlSegmentKind kind) {
+    if (shape_.points.size() >= xamlShape::pointsMax)
+        throw std::bad_alloc();
+    xamlFigure_t& figure = shape_.figures.back();
+    if (figure.segmentCount && shape_.segments.back().kind == kind)
+        return;
+    xamlSegment_t segment;
+    segment.kind = kind;
+    segment.firstPoint = static_cast<uint32_t>(shape_.points.size()) - 1;
+    shape_.segments.push_back(segment);
+    ++figure.segmentCount;
+}
+
+void pntAddGlyphBits(pntBitmap& mask, const cmnRectInt& rect, const cmnRectInt& place,
+                     const uint8_t* bits, uint32_t bytesPerRow) {
+    const cmnRectInt visible = cmnRectIntersectTo(cmnRectIntersectTo(rect, place), mask.rect());
+    if (cmnRectIsEmpty(visible))
+        return;
+    pntPlane_t plane;
+    plane.flags = pntPlaneForeign;
+    plane.data = const_cast<uint8_t*>(bits);  // is only read
+    plane.stride = bytesPerRow;
+    plane.width = place.x1 - place.x0;
+    plane.height = place.y1 - place.y0;
+    const pntBitmapStatic glyph(*mask.format, place, &plane);
+    mask.copyRect(glyph, visible, visible, pntRopOr);
+}
+
+void pntOutlineMemoryEvent(const char* location) {
+    cmnErrorLog::Add(10, 5, cmnRecord, location, "Out of memory growing point buffer");
+}

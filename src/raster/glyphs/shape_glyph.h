@@ -1,0 +1,66 @@
+#pragma once
+
+#include "raster/glyphs/rasterizer.h"
+#include "tree/shape.h"
+
+// A glyph that is drawn by filling its outline.
+class pntShapeGlyph : public pntFontGlyph {
+  public:
+    bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
+                const cmnMatrix& matrix, cmnVec2 position) override;
+
+  private:
+    xamlShape shape_;  // kept from glyph to glyph
+};
+
+// Appends contours to a shape: closed, filled figures, with one segment for each row of lines or of
+// curves of one kind.
+class pntContourWriter {
+  public:
+    // Every point is moved by the offset.
+    pntContourWriter(xamlShape& shape, cmnVec2 offset) : shape_(shape), offset_(offset) {}
+
+    void begin(cmnVec2 start);
+    template <size_t count>
+    void add(xamlSegmentKind kind, const cmnVec2 (&points)[count]) {
+        extend(kind);
+        for (const cmnVec2& point : points)
+            shape_.points.push_back(cmnVec2Add(point, offset_));
+        shape_.segments.back().pointCount += count;
+    }
+
+  private:
+    void extend(xamlSegmentKind kind);
+
+    xamlShape& shape_;
+    cmnVec2 offset_;
+};
+
+// Runs a writer's work. Without memory the shape stays as it was and an event is left.
+template <class Work>
+bool pntWriteContours(xamlShape& shape, cmnVec2 offset, Work&& work);
+
+// Adds the bits of a glyph, whose first one lies on the device pixel (x, y), to a coverage mask.
+// Rows are those of pntPlane_t: bytes from top to bottom, the most significant bit leftmost.
+void pntAddGlyphBits(pntBitmap& mask, const cmnRectInt& rect, const cmnRectInt& place,
+                     const uint8_t* bits, uint32_t bytesPerRow);
+
+void pntOutlineMemoryEvent(const char* location);
+
+template <class Work>
+bool pntWriteContours(xamlShape& shape, cmnVec2 offset, Work&& work) {
+    const size_t figures = shape.figures.size();
+    const size_t segments = shape.segments.size();
+    const size_t points = shape.points.size();
+    try {
+        pntContourWriter writer(shape, offset);
+        if (work(writer))
+            return true;
+    } catch (const std::bad_alloc&) {
+        pntOutlineMemoryEvent("pntFontGlyph::writeGeom");
+    }
+    shape.figures.resize(figures);
+    shape.segments.resize(segments);
+    shape.points.resize(points);
+    return false;
+}
