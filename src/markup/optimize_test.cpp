@@ -80,11 +80,12 @@ TEST_CASE("invisible content goes, and every handler sees what follows it") {
     const std::string hidden = "<Path.Fill><VisualBrush" + kBox +
                                "><VisualBrush.Visual><Path Opacity='0'/></VisualBrush.Visual>"
                                "</VisualBrush></Path.Fill>";
-    page.load("<Path Opacity='0'/><Path Stroke='#000000'>" + hidden +
+    page.load("<Path Opacity='0'/><Path Stroke='#000000' Data='M 0,0 L 9,9'>" + hidden +
               "</Path><Canvas><Canvas Opacity='0'><Path/></Canvas></Canvas>"
               "<Canvas RenderTransform='1,1,1,1,0,0'><Path/></Canvas>"
               "<Path><Path.OpacityMask>" +
-              hidden.substr(11, hidden.size() - 23) + "</Path.OpacityMask></Path><Path/>");
+              hidden.substr(11, hidden.size() - 23) +
+              "</Path.OpacityMask></Path><Path Fill='#000000' Data='M 0,0 L 9,0 9,9'/>");
     int seen = 0;
     page.run({[](xamlStOptimize&, xamlStOptimize::iterator& at, void* seen) {
                   *static_cast<int*>(seen) += at.current()->kind() == xamlKindPath;

@@ -69,6 +69,13 @@ struct TestSide : TestOutput {
         return true;
     }
     bool hasBandSkip() override { return skips; }
+    bool convertColor(uint32_t, const pntColor_t& source, uint32_t, pntColor_t& destination,
+                      const cmnRect&, uint32_t& hints) override {
+        ++colors;
+        hints = 0;
+        rovColorEncode(source, destination);
+        return succeed();
+    }
     bool convertImage(const pntBitmap& source, pntBitmap& destination, const cmnRect&,
                       uint32_t&) override {
         source.convertInto(destination);

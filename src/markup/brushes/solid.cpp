@@ -2,8 +2,10 @@
 
 #include <cfloat>
 #include <cmath>
+#include <optional>
 
 #include "foundation/xml_writer.h"
+#include "markup/draw_walker.h"
 #include "tree/attributes.h"
 #include "xps/parts/profile.h"
 
@@ -74,9 +76,34 @@ uint32_t xamlSolidColorBrush::featureBits(bool) {
     return transparency | (samples[0] == 0 || samples[0] == 255 ? xamlFeatureBw : xamlFeatureGray);
 }
 
-void xamlSolidColorBrush::draw(const cmnRectInt&, xamlStDraw&, pntBitmap*, pntBitmap*, float,
-                               pntBitmap&, uint32_t&) {
-    throw cmnException("xamlSolidColorBrush::draw", "Brushes cannot paint yet");
+void xamlSolidColorBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
+                               pntBitmap* opacityMask, float opacity, pntBitmap& target,
+                               uint32_t& hints) {
+    constexpr const char* location = "xamlSolidColorBrush::draw";
+    walker.collectHints(hints);
+    std::optional<pntBitmapFeral> whole;
+    if (!coverage) {
+        whole.emplace(*walker.maskFormat, rect);
+        whole->planes[0].setBlack();
+        coverage = &*whole;
+    }
+    // The colour goes in opaque: many opacities then share one conversion and one texture.
+    const pntFormat_t& format = *target.format;
+    const bool alphaAlone = (format.planes[0].flags & pntPlaneAlpha) != 0;
+    pntColor_t opaque = alphaAlone ? pntColor_t() : color_.value;
+    opaque.alpha = 1;
+    const uint32_t space =
+        alphaAlone ? format.colorSpace : walker.colors.addProfile(color_.profile);
+    if (space == pntSpaceNone)
+        throw cmnException(location, "Failed to convert color");
+    const cmnRef<pntTexture> texture =
+        walker.colors._textureColor(space, opaque, format, walker.objectBounds, hints);
+    if (!texture)
+        throw cmnException(location, "Failed to texture color");
+    // Patterns of the device keep their place on the side.
+    texture->x = rect.x0 - target.x + walker.originX;
+    texture->y = rect.y0 - target.y + walker.originY;
+    target.fillTexture(*coverage, *texture, rect, color_.value.alpha * opacity, opacityMask);
 }
 
 bool xamlSolidColorBrush::writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,

@@ -7,7 +7,13 @@
 
 class xmlAttributes;
 
-// A shape that is filled, stroked or both.
+// Of paths alone, beside xamlElementFlag.
+enum xamlPathFlag : uint32_t {
+    xamlStrokeConverted = 0x2000000,  // holds a stroke already as it is going to be drawn
+};
+
+// A shape that is filled, stroked or both. Only passes over the page make it one that can be drawn
+// (strokes.h): filled, or stroked by a pen of whole device pixels.
 class xamlPath : public xamlVisualOf<xamlElement> {
   public:
     explicit xamlPath(cmnRef<xamlGeometry> data, xamlVisualProperties properties = {});
@@ -17,6 +23,10 @@ class xamlPath : public xamlVisualOf<xamlElement> {
 
     static cmnRef<xamlPath> Parse(xamlStParse& walker, const xmlAttributes& attributes,
                                   bool asResource);
+    static void ParseDashes(xamlStParse& walker, std::u16string_view value,
+                            std::optional<xamlPen_t::Dashes>& out);
+    static void ParseLineCap(xamlStParse& walker, std::u16string_view value, xamlCap& out);
+    static void ParseLineJoin(xamlStParse& walker, std::u16string_view value, xamlJoin& out);
 
     cmnRef<xamlGeometry> data;  // null draws nothing
     // How to stroke. Null: with the default pen, if there is a stroke brush at all.
@@ -33,11 +43,26 @@ class xamlPath : public xamlVisualOf<xamlElement> {
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {
         return cmnMake<xamlPath>(*this, walker);
     }
+    void rescope(xamlStClone& walker) override;
+    void instantiateShared(uint32_t mask) override;
+    void trackResources(xamlTrackSet& used) override;
+
+    cmnRect localBounds(const cmnMatrix& transform, const cmnRect& clip) override;
+    // The pen stays as it is.
+    void applyTransform(const cmnMatrix& matrix) override;
+    bool isInvisible(const cmnMatrix& transform) const override;
+
+    // Throws for a path that is both filled and stroked.
     void draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
               pntBitmap& target) override;
     bool writeAttributes(xamlStWrite& walker) override;
 
   protected:
     uint32_t computeFeatureBits() override;
+
+  private:
+    float strokeExtent(const cmnMatrix& toDevice) const;
+    std::unique_ptr<pntBitmapFeral> coverageOf(cmnRectInt& rect, xamlStDraw& walker,
+                                               const pntBitmap& target) const;
 };
 using xamlPathRsc = xamlResourceOf<xamlPath>;

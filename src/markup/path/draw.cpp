@@ -1,0 +1,79 @@
+// A path becomes a coverage mask of the part that is being drawn, through which its brush paints.
+
+#include "device/imo.h"
+#include "markup/draw_walker.h"
+#include "markup/elements/paint.h"
+#include "markup/path/path.h"
+
+namespace {
+
+const xamlPen_t kDefaultPen;
+
+// While it lives, shapes are drawn as lines of the pen's whole pixels.
+class ThinPenScope {
+  public:
+    ThinPenScope(ScanContext& context, const xamlPen_t& pen) : context_(context) {
+        context.thinPen = &pen;
+    }
+    ~ThinPenScope() { context_.thinPen = nullptr; }
+    ThinPenScope(const ThinPenScope&) = delete;
+    ThinPenScope& operator=(const ThinPenScope&) = delete;
+
+  private:
+    ScanContext& context_;
+};
+
+}  // namespace
+
+// The covered pixels of a rectangle, which shrinks to what they take; null when there are none.
+std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDraw& walker,
+                                                     const pntBitmap& target) const {
+    const pntFormat_t& format = *walker.maskFormat;
+    if (stroke()) {
+        auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
+        mask->alloc();
+        const ThinPenScope scope(walker, pen ? *pen : kDefaultPen);
+        data->fillCoverage(rect, walker, *mask);
+        return mask;
+    }
+    if (data->classify() == xamlFillClass::Rect) {
+        cmnRectIntersect(&rect, data->rectBounds());
+        if (cmnRectIsEmpty(rect))
+            return nullptr;
+        auto mask = std::make_unique<pntBitmapFeral>(format, rect);
+        mask->planes[0].setBlack();
+        return mask;
+    }
+    const cmnRectInt aligned = xamlAlignLeft(rect, target);
+    const auto runs = data->coverageMask(aligned, walker, rect.x0 - aligned.x0);
+    rect = runs ? runs->contentBounds(rect) : cmnRectIntEmpty;
+    if (cmnRectIsEmpty(rect))
+        return nullptr;
+    auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
+    mask->alloc();
+    mask->copyRect(*runs, rect, rect, pntRopCopy);
+    return mask;
+}
+
+void xamlPath::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
+                    pntBitmap& target) {
+    if (fill() && stroke())
+        throw cmnException("xamlPath::draw",
+                           "Only a stroke or a fill brush can be passed to draw.");
+    xamlBrush* brush = stroke() ? stroke().get() : fill().get();
+    if (!data || !brush)
+        return;
+    if (walker.contentDepth == 0)
+        walker.objectBounds = deviceBounds();
+    const cmnRectInt wanted = cmnRectIntersectTo(cmnRectRoundOut(deviceBounds()), rect);
+    if (cmnRectIsEmpty(wanted))
+        return;
+    const xamlClipScope clip(*this, walker, target, wanted);
+    cmnRectInt drawn = clip.rect();
+    if (cmnRectIsEmpty(drawn))
+        return;
+    if (const auto mask = coverageOf(drawn, walker, target))
+        xamlPaint(*this, *brush, *mask, drawn, walker, coverage, target,
+                  IMO_HINT_TYPE_GRAPHICS | xamlInfoHints(*this) |
+                      (stroke() ? IMO_HINT_INFO_THINLINE : 0));
+}
