@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <vector>
 
 #include "bitmap/format.h"
 #include "bitmap/memory_budget.h"
@@ -11,20 +13,19 @@
 #include "xps/parts/image.h"
 
 class pntColorMgr;
+class pntImageClrCnvrted;
+class pntImageTransformedCached;
+class pntPalette;
 
-// Sides of a tile that get one more device pixel, so that tiles meet without a seam.
-struct pntTileEdges {
-    bool left = false;
-    bool top = false;
-    bool right = false;
-    bool bottom = false;
-
-    bool any() const { return left || top || right || bottom; }
-    bool operator==(const pntTileEdges&) const = default;
+// A bitmap in memory. It is unlocked when this goes.
+struct pntBitmapUnlock {
+    void operator()(pntBitmap* bitmap) const { bitmap->unlock(); }
 };
+using pntLockedBitmap = std::unique_ptr<pntBitmap, pntBitmapUnlock>;
 
 // An image part that can be drawn. Whatever of it is decoded, converted or transformed stays within
-// the job's memory budget.
+// the job's memory budget. Operations that answer a value or a reference throw when the image can't
+// be read, unless they say otherwise.
 class pntImage : public xpsImage, public pntMemUser {
   public:
     // As an xpsImage, with the job's colour manager, which outlives it.
@@ -32,13 +33,16 @@ class pntImage : public xpsImage, public pntMemUser {
              cmnStream* data = nullptr);
     ~pntImage() override;
 
-    // Whether some pixel is partly transparent. May decode the image, once. Throws when it can't be
-    // read.
+    // Whether some pixel is partly transparent. May decode the image, once.
     bool isAlpha() override;
+    // Whether some are transparent, but none partly.
+    bool hasHoles() { return !isAlpha() && !isOpaque_; }
 
     // A viewbox, given in 1/96 inch, in pixels of the image; and the part of it that the image has,
-    // which may be empty. True when that is all. Throws when the image can't be read.
+    // which may be empty. True when that is all.
     bool viewboxPixels(const cmnRect& viewbox, cmnRect& pixels, cmnRect& inside);
+    // The same part in whole pixels: edges to the nearest, but at least one pixel.
+    cmnRectInt wholePixels(const cmnRect& inside);
 
     // The mean colour and opacity of a viewbox, in the given profile or, when null, the image's
     // own. Outside the image it is transparent. False after an event.
@@ -59,4 +63,58 @@ class pntImage : public xpsImage, public pntMemUser {
                                                      const cmnRectInt& part,
                                                      const pntTileEdges& edges, uint32_t hints,
                                                      pntDrawContext& context);
+
+    // For those who transform the image.
+
+    pntColorMgr& colors() const { return colors_; }
+    // Of the decoded pixels. Its colour space follows the page's default profiles.
+    const pntFormat_t& nativeFormat();
+    bool isPremultiplied();
+    // Decoded pixels: at least those of the region, each at its place in the image.
+    pntLockedBitmap loadNative(const cmnRectInt& region);
+    // The same in another format, with colours read in the given profile or, when null, the image's
+    // own.
+    pntImageClrCnvrted& getClrCnvrted(const pntFormat_t& format, xpsProfile* profile);
+
+    uint32_t addRef(uint32_t n = 1) override;
+    uint32_t release(uint32_t n = 1) override;
+    void memoryReleased(pntMemBlk& block) override;
+
+  private:
+    friend class pntImageTransformedCached;
+    // Which profile an image has whose file names none.
+    enum class Default { Srgb, Scrgb, Sgray, Scgray, PageRgb, PageCmyk };
+
+    const xpsImageInfo& readInfo();
+    void deriveFormat();
+    Default chooseLayout(const xpsImageInfo& info);
+    void loadEmbedded();
+    void refreshDefaultProfile();
+    xpsProfile* defaultProfile() const;
+    void makePalette(const xpsImageInfo& info);
+
+    uint64_t bytesOf(const cmnRectInt& rect) const;
+    cmnRectInt windowFor(const cmnRectInt& region) const;
+    int32_t moveWindow(int32_t top);
+    void decodeRows(int32_t first);
+    void testAlpha();
+    void averageOf(const cmnRectInt& rect, pntColor_t& color);
+    void setPriorities(uint32_t native, uint32_t converted, uint32_t transformed);
+
+    pntColorMgr& colors_;
+    pntFormat_t nativeFormat_;  // counts once it has planes
+    cmnRectInt whole_;          // the image; likewise
+    Default default_ = Default::Srgb;
+    xpsProfile* embedded_ = nullptr;  // belongs to the package, as the next one
+    xpsProfile* profile_ = nullptr;   // the embedded one when it fits the pixels
+    std::unique_ptr<pntPalette> palette_;
+
+    std::unique_ptr<pntBitmapManaged> native_;  // the image or a window of it
+    bool isDecoded_ = false;                    // native_ holds what it should
+    bool isAlphaTested_ = false;                // the next two are known
+    bool isPartlyTransparent_ = false;
+    bool isOpaque_ = true;
+
+    std::vector<std::unique_ptr<pntImageClrCnvrted>> converted_;
+    std::vector<std::unique_ptr<pntImageTransformedCached>> transformed_;
 };

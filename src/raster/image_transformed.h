@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
-#include <vector>
 
 #include "bitmap/band.h"
 #include "foundation/matrix.h"
@@ -21,14 +21,25 @@ struct pntImagePlacement {
     xpsProfile* profile = nullptr;  // gives the colours their meaning; null: the image does
 };
 
-// An image as the device shows it: pixels, and which of them it covers. From pntImage; in use as
-// long as there are references.
+// Sides of a tile that get one more device pixel, so that tiles meet without a seam.
+struct pntTileEdges {
+    bool left = false;
+    bool top = false;
+    bool right = false;
+    bool bottom = false;
+
+    bool any() const { return left || top || right || bottom; }
+    bool operator==(const pntTileEdges&) const = default;
+};
+
+// An image as the device shows it: pixels, and which of them it covers. Made by pntImage, which
+// outlives it. The bitmaps are there as long as there are references.
 class pntImageTransformed : public cmnHeapObject {
   public:
     virtual ~pntImageTransformed() = default;
 
-    virtual void addRef() noexcept = 0;
-    virtual void release() noexcept = 0;
+    void addRef() noexcept { ++references_; }
+    virtual void release() noexcept;
 
     // In the format asked for. Has no size when the image covers nothing of the rectangle.
     pntBitmap& pixels() noexcept { return *pixels_; }
@@ -36,14 +47,41 @@ class pntImageTransformed : public cmnHeapObject {
     pntBitmap& coverage() noexcept { return *coverage_; }
 
     // Of a tile: puts its origin on a device pixel. Both bitmaps then lie where they are drawn.
-    void moveTo(int32_t x, int32_t y) noexcept {
-        pixels_->x = coverage_->x = left_ + x;
-        pixels_->y = coverage_->y = top_ + y;
-    }
+    void moveTo(int32_t x, int32_t y) noexcept;
 
   protected:
+    friend class pntImage;
+
+    struct Request {
+        pntImagePlacement placement;
+        pntFormat_t format;
+        cmnRectInt part;
+        bool isTile;  // `part` then counts from the tile's origin
+        pntTileEdges edges;
+    };
+    pntImageTransformed(pntImage& image, const Request& request)
+        : image_(image), request_(request) {}
+
+    // Makes the bitmaps and locks them; throws when that fails.
+    void render(pntDrawContext& context, uint32_t hints);
+    // Memory for all planes, loaded and locked.
+    virtual std::unique_ptr<pntBitmap> makeTarget(const pntFormat_t& format, uint32_t width,
+                                                  uint32_t height);
+
+    pntImage& image_;
+    const Request request_;
+    uint32_t references_ = 1;
+    std::unique_ptr<pntBitmap> target_;
+    // The bitmaps show the tile from one side to the other, across or down.
+    bool isSpanning_ = false;
+
+  private:
+    struct Work;
+
+    pntFormat_t targetFormat_;  // the planes of the pixels, of their transparency, of the coverage
+    pntFormat_t maskFormat_;
     std::optional<pntBitmapStatic> pixels_;
     std::optional<pntBitmapStatic> coverage_;
-    int32_t left_ = 0;
+    int32_t left_ = 0;  // where the bitmaps lie when the tile's origin is at (0, 0)
     int32_t top_ = 0;
 };

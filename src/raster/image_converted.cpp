@@ -1,0 +1,185 @@
+// Colours are converted by the output, which takes whole samples of 8 or 16 bits and alpha in a
+// plane of its own. Pixels of other kinds are first brought into such a form; of indexed ones only
+// the palette is converted.
+
+#include "raster/image_converted.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "bitmap/encoding.h"
+#include "bitmap/palette.h"
+#include "foundation/failure.h"
+#include "raster/color_encode.h"
+#include "raster/color_manager.h"
+#include "raster/draw_context.h"
+
+namespace {
+
+constexpr uint8_t kConvertedPriority = 80;
+
+// Of pixels that are drawn; the colours of white and black don't matter to them.
+constexpr uint32_t kPixelFlags =
+    0xFFFF & ~(pntPlaneWhiteOnes | pntPlaneWhiteValue | pntPlaneBlackOnes | pntPlaneBlackValue);
+
+bool isSamePlane(const pntPlaneFormat_t& a, const pntPlaneFormat_t& b) {
+    return a.bits == b.bits && a.padBits == b.padBits && a.channels == b.channels &&
+           ((a.flags ^ b.flags) & kPixelFlags) == 0;
+}
+
+bool isAlphaAlone(const pntFormat_t& format) {
+    return format.planeCount == 1 && format.planes[0].flags & pntPlaneAlpha;
+}
+
+// The space that the source's colours are in: that of the profile when it has as many channels.
+uint32_t spaceOf(const pntBitmap& source, xpsProfile* profile, pntColorMgr& colors) {
+    uint32_t channels = 0;
+    if (!profile || !profile->componentCount(channels))
+        return source.format->colorSpace;
+    const pntPlaneFormat_t& plane = source.format->planes[0];
+    const cmnColorPalette* palette = source.planes[0].palette;
+    const bool within = plane.flags & pntPlaneAlpha && plane.channels > 1;
+    const uint32_t own = palette ? (*palette)[0].channels : plane.channels - within;
+    const bool real = plane.flags & pntPlaneScrgb;
+    if (channels != own || (real && profile->signature() != xpsSignature("RGBd")))
+        return source.format->colorSpace;
+    return colors.addProfile(profile);
+}
+
+bool convertIndexed(const pntBitmap& source, uint32_t space, pntBitmap& destination,
+                    pntDrawContext& context, uint32_t hints) {
+    const cmnColorPalette& colors = *source.planes[0].palette;
+    pntPalette from(colors.count()), to(colors.count());
+    std::copy(colors.begin(), colors.end(), from.begin());
+    from.profileId = space;
+    to.profileId = destination.format->colorSpace;
+    pntColorShapeFor(destination.format->planes[0], to[0]);
+    if (!context.colors.convertPalette(from, to, context.objectBounds, hints))
+        return false;
+    pntBitmapStatic view(*source.format, source.width, source.height, source.planes);
+    view.planes[0].palette = &to;
+    view.convertInto(destination);
+    return true;
+}
+
+bool convertColours(const pntBitmap& source, uint32_t space, pntBitmap& destination,
+                    pntDrawContext& context, uint32_t hints) {
+    pntFormat_t format = *source.format;
+    const bool another = pntBitmap::workingFormat(*source.format, format);
+    format.colorSpace = space;
+    format.id = context.colors.newFormatId();
+    const auto convert = [&](const pntBitmap& pixels) {
+        if (space != destination.format->colorSpace)
+            return context.colors.convertImage(pixels, destination, context.objectBounds, hints);
+        pixels.convertInto(destination);
+        return true;
+    };
+    if (!another && !(source.planes[0].flags & pntPlanePremultiplied))
+        return convert(pntBitmapStatic(format, source.width, source.height, source.planes));
+    pntBitmapFeral working(format, cmnRectInt{0, 0, static_cast<int32_t>(source.width),
+                                              static_cast<int32_t>(source.height)});
+    working.alloc();
+    source.convertInto(working);
+    working.undoPreMultAlpha();
+    return convert(working);
+}
+
+}  // namespace
+
+bool pntImageIsDrawable(const pntBitmap& pixels, const pntFormat_t& format,
+                        const xpsProfile* profile) {
+    const pntFormat_t& own = *pixels.format;
+    if (profile || own.colorSpace != format.colorSpace || own.planeCount < format.planeCount ||
+        (pixels.planes[0].flags & pntPlanePremultiplied && !format.hasAlpha()))
+        return false;
+    for (uint32_t i = 0; i < format.planeCount; ++i)
+        if (!isSamePlane(own.planes[i], format.planes[i]))
+            return false;
+    return true;
+}
+
+bool pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
+                     pntDrawContext& context, uint32_t hints) {
+    constexpr const char* location = "pntImageClrCnvrted::Convert";
+    bool good = false;
+    try {
+        const pntFormat_t& to = *destination.format;
+        const uint32_t space = spaceOf(source, profile, context.colors);
+        const bool straight = source.planes[0].flags & pntPlanePremultiplied && !to.hasAlpha();
+        if (isAlphaAlone(to) || (space == to.colorSpace && !straight)) {
+            source.convertInto(destination);
+            good = true;
+        } else if (source.format->planes[0].flags & pntPlanePalette) {
+            good = convertIndexed(source, space, destination, context, hints);
+        } else {
+            good = convertColours(source, space, destination, context, hints);
+        }
+    } catch (const cmnException&) {
+    } catch (const std::exception& failure) {
+        cmnErrorLog::Add(7, 6, cmnRecord, location,
+                         "palette creation/conversion failed; Exception - %s", failure.what());
+    }
+    if (!good)
+        destination.clear();
+    return good;
+}
+
+// ---------------------------------------------------------------------------------------- copies
+
+pntImageClrCnvrted::pntImageClrCnvrted(pntImage& image, const pntFormat_t& format,
+                                       xpsProfile* profile)
+    : pntMemUser(image.manager),
+      image_(image),
+      format_(format),
+      profile_(profile),
+      device_(image.colors().profileDev()) {
+    if (profile && !image.colors().addProfile(profile))
+        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImageClrCnvrted::pntImageClrCnvrted",
+                         "Failed to add brush's profile to color manager.");
+}
+
+pntImageClrCnvrted::~pntImageClrCnvrted() = default;
+
+bool pntImageClrCnvrted::matches(const pntFormat_t& format, const xpsProfile* profile) const {
+    return profile == profile_ && device_ == image_.colors().profileDev() &&
+           pntFormatEquals(format, format_);
+}
+
+void pntImageClrCnvrted::memoryReleased(pntMemBlk&) {
+    isConverted_ = false;
+}
+
+void pntImageClrCnvrted::setPriority(uint32_t priorityClass) {
+    if (bitmap_)
+        bitmap_->setPriority(priorityClass);
+}
+
+pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawContext& context,
+                                              uint32_t hints) {
+    if (isConverted_ && cmnRectIntersectTo(bitmap_->rect(), region) == region) {
+        bitmap_->lock();
+        return pntLockedBitmap(bitmap_.get());
+    }
+    pntLockedBitmap native = image_.loadNative(region);
+    if (pntImageIsDrawable(*native, format_, profile_))
+        return native;
+    isConverted_ = false;
+    if (!bitmap_ || bitmap_->rect() != region) {
+        bitmap_.reset();
+        bitmap_ = std::make_unique<pntBitmapManaged>(format_, region, *this, kConvertedPriority);
+    }
+    bitmap_->lock();
+    pntLockedBitmap converted(bitmap_.get());
+    isConverted_ =
+        pntImageConvert(pntBitmapStatic(*native, region), *converted, profile_, context, hints);
+    return converted;
+}
+
+pntImageClrCnvrted& pntImage::getClrCnvrted(const pntFormat_t& format, xpsProfile* profile) {
+    nativeFormat();
+    for (const auto& copy : converted_)
+        if (copy->matches(format, profile))
+            return *copy;
+    converted_.push_back(std::make_unique<pntImageClrCnvrted>(*this, format, profile));
+    return *converted_.back();
+}

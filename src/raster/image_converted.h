@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+
+#include "bitmap/band.h"
+#include "raster/image.h"
+
+struct pntDrawContext;
+
+// A part of an image in a format that is drawn, kept within the memory budget.
+class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
+  public:
+    // The profile gives the colours their meaning; null: the image does.
+    pntImageClrCnvrted(pntImage& image, const pntFormat_t& format, xpsProfile* profile);
+    ~pntImageClrCnvrted() override;
+
+    bool matches(const pntFormat_t& format, const xpsProfile* profile) const;
+
+    // At least the pixels of the region, each at its place in the image. Throws when the image
+    // can't be read; where only the conversion fails, after an event, the pixels are background.
+    pntLockedBitmap getBitmap(const cmnRectInt& region, pntDrawContext& context, uint32_t hints);
+
+    void setPriority(uint32_t priorityClass);
+    void memoryReleased(pntMemBlk& block) override;
+
+  private:
+    pntImage& image_;
+    const pntFormat_t format_;
+    xpsProfile* const profile_;
+    const xpsProfile* const device_;  // the page's device profile; they all share one colour space
+    std::unique_ptr<pntBitmapManaged> bitmap_;
+    bool isConverted_ = false;
+};
+
+// Whether the pixels of an image can be drawn as if they were in that format.
+bool pntImageIsDrawable(const pntBitmap& pixels, const pntFormat_t& format,
+                        const xpsProfile* profile);
+
+// Converts decoded pixels into a bitmap of the same size. False after an event; the destination is
+// background then.
+bool pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
+                     pntDrawContext& context, uint32_t hints);

@@ -1,0 +1,222 @@
+// What the decoded pixels of an image are in terms of the rasterizer, and which profile gives their
+// colours a meaning: the one embedded in the file when it has as many channels as the pixels, else
+// a default one, which may change from page to page.
+
+#include <algorithm>
+
+#include "bitmap/palette.h"
+#include "foundation/failure.h"
+#include "foundation/file_streams.h"
+#include "package/package.h"
+#include "raster/color_manager.h"
+#include "raster/image.h"
+#include "raster/image_cache.h"
+#include "raster/image_converted.h"
+
+namespace {
+
+// Colours have room for eight samples of any encoding.
+constexpr uint32_t kMostChannels = 8;
+
+constexpr uint32_t kReal = xpsPixelHalf | xpsPixelFloat | xpsPixelFixed;
+
+// In whole dots per inch.
+uint32_t resolutionOf(float value) {
+    return static_cast<uint32_t>(std::clamp(cmnRoundToInt(value), 1, 65535));
+}
+
+uint16_t encodingFlags(const xpsPixelFormat& pixels) {
+    uint32_t flags = 0;
+    if (pixels.has(xpsPixelHalf))
+        flags |= pntPlaneHalf;
+    if (pixels.has(xpsPixelFloat))
+        flags |= pntPlaneFloat;
+    if (pixels.has(xpsPixelFixed))
+        flags |= pntPlaneFixed;
+    if (pixels.has(xpsPixelSharedExponent))
+        flags |= pntPlaneSharedExponent;
+    if (flags)
+        flags |= pntPlaneScrgb;
+    return static_cast<uint16_t>(flags);
+}
+
+}  // namespace
+
+const xpsImageInfo& pntImage::readInfo() {
+    if (const xpsImageInfo* info = this->info())
+        return *info;
+    cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::loadDim",
+                     "%ls: Could not retrieve image dimensions", name());
+    throw cmnException("pntImage::loadDim", "%ls: Could not retrieve image dimensions", name());
+}
+
+// Fills the first plane, but for its resolution.
+pntImage::Default pntImage::chooseLayout(const xpsImageInfo& info) {
+    const xpsPixelFormat& pixels = info.format;
+    pntPlaneFormat_t& plane = nativeFormat_.planes[0];
+    const auto layout = [&](uint32_t bits, uint32_t stored, uint32_t flags) {
+        plane.bits = static_cast<uint16_t>(bits);
+        plane.padBits = static_cast<uint8_t>(stored - bits);
+        plane.channels = static_cast<uint8_t>(pixels.channels);
+        plane.flags = static_cast<uint16_t>(flags);
+    };
+    const uint32_t stored = pixels.bitsPerPixel;
+    const uint16_t encoding = encodingFlags(pixels);
+
+    if (pixels.channels == 3 && stored == 16 && pixels.bitsPerChannel == 5) {
+        layout(pixels.has(xpsPixelFiveBit) ? 15 : 16, 16, pntPlaneReversed | pntPlaneFiveBit);
+        return Default::PageRgb;
+    }
+    if (pixels.has(xpsPixelTenBit)) {
+        layout(30, 32, 0);
+        return Default::PageRgb;
+    }
+    if (pixels.has(xpsPixelGray | xpsPixelBilevel)) {
+        layout(stored, stored, encoding);
+        return encoding ? Default::Scgray : Default::Sgray;
+    }
+    if (pixels.has(xpsPixelIndexed)) {
+        layout(stored, stored, pntPlanePalette);
+        return Default::PageRgb;
+    }
+    const uint32_t used = std::min(pixels.channels * pixels.bitsPerChannel, stored);
+    layout(used, stored, encoding | (pixels.has(xpsPixelBgr) ? pntPlaneReversed : 0));
+    if (encoding)
+        return Default::Scrgb;
+    const uint32_t colours = pixels.channels - (pixels.has(xpsPixelAlphaPlane) ? 0
+                                                : pixels.has(xpsPixelAlpha)    ? 1
+                                                                               : 0);
+    const bool inks = pixels.has(xpsPixelCmyk) || (pixels.has(xpsPixelChannels) && colours >= 4);
+    return inks ? Default::PageCmyk : Default::PageRgb;
+}
+
+void pntImage::deriveFormat() {
+    if (nativeFormat_.planeCount)
+        return;
+    const xpsImageInfo& info = readInfo();
+    const xpsPixelFormat& pixels = info.format;
+    const bool apart = pixels.has(xpsPixelAlphaPlane);
+    const bool within = pixels.has(xpsPixelAlpha) && !apart && pixels.channels > 1;
+    const uint32_t colours = pixels.channels - within;
+    if (colours == 0 || colours > kMostChannels || pixels.bitsPerPixel > 1024) {
+        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::deriveFormat",
+                         "%ls: Pixels of %u channels and %u bits can't be drawn", name(),
+                         pixels.channels, pixels.bitsPerPixel);
+    }
+    loadEmbedded();
+
+    nativeFormat_ = {};
+    default_ = chooseLayout(info);
+    if (within)
+        nativeFormat_.planes[0].flags |= pntPlaneAlpha;
+    if (apart) {
+        nativeFormat_.planes[1].flags = pntPlaneAlpha | pntPlaneBlackOnes;
+        nativeFormat_.planes[1].bits = pixels.has(xpsPixelAlphaMask) ? 1 : 8;
+        nativeFormat_.planes[1].channels = 1;
+    }
+    if (within || apart)
+        nativeFormat_.flags |= pntFormatHasAlpha;
+
+    const uint32_t wanted = pixels.has(xpsPixelIndexed) ? 3 : colours;
+    const bool real = pixels.has(kReal | xpsPixelSharedExponent);
+    const bool fits = embedded_ && embedded_->channels() == wanted &&
+                      (!real || embedded_->signature() == xpsSignature("RGBd"));
+    profile_ = fits ? embedded_ : nullptr;
+
+    makePalette(info);
+    whole_ = {0, 0, static_cast<int32_t>(info.width), static_cast<int32_t>(info.height)};
+    nativeFormat_.xRes = resolutionOf(info.xRes);
+    nativeFormat_.yRes = resolutionOf(info.yRes);
+    nativeFormat_.planeCount = apart ? 2 : 1;
+    for (pntPlaneFormat_t& plane : nativeFormat_.planes) {
+        plane.xRes = nativeFormat_.xRes;
+        plane.yRes = nativeFormat_.yRes;
+    }
+}
+
+// The colours of the file, or those of gray pixels of less than a byte.
+void pntImage::makePalette(const xpsImageInfo& info) {
+    pntPlaneFormat_t& plane = nativeFormat_.planes[0];
+    if (info.format.has(xpsPixelIndexed)) {
+        auto count = static_cast<uint32_t>(info.palette.size());
+        palette_ = std::make_unique<pntPalette>(count, plane.bits);
+        std::copy(info.palette.begin(), info.palette.end(), palette_->begin());
+    } else if (plane.bits < 8) {
+        palette_ = std::make_unique<pntPalette>(1u << plane.bits);
+        palette_->makeGrayRamp(info.format.has(xpsPixelMinIsWhite));
+        plane.flags = pntPlanePalette;
+    }
+}
+
+xpsProfile* pntImage::defaultProfile() const {
+    switch (default_) {
+        case Default::Srgb:
+            return colors_.profileBuiltIn(pntSpaceSrgb);
+        case Default::Scrgb:
+            return colors_.profileBuiltIn(pntSpaceScrgb);
+        case Default::Sgray:
+            return colors_.profileBuiltIn(pntSpaceSgray);
+        case Default::Scgray:
+            return colors_.profileBuiltIn(pntSpaceScgray);
+        case Default::PageCmyk:
+            return colors_.profileCmyk();
+        case Default::PageRgb:
+            break;
+    }
+    return colors_.profileRgb();
+}
+
+void pntImage::refreshDefaultProfile() {
+    xpsProfile* profile = profile_ ? profile_ : defaultProfile();
+    // Without any, RGB is sRGB; inks have no meaning then.
+    uint32_t space = profile ? profile->colorSpace() : pntSpaceNone;
+    if (!profile) {
+        space = default_ == Default::Scrgb      ? pntSpaceScrgb
+                : default_ == Default::Sgray    ? pntSpaceSgray
+                : default_ == Default::Scgray   ? pntSpaceScgray
+                : default_ == Default::PageCmyk ? pntSpaceNone
+                                                : pntSpaceSrgb;
+    }
+    if (nativeFormat_.id && nativeFormat_.colorSpace == space)
+        return;
+    nativeFormat_.colorSpace = space;
+    nativeFormat_.id = colors_.newFormatId();
+    if (palette_)
+        palette_->profileId = space;
+    converted_.clear();
+    std::erase_if(transformed_, [](const auto& copy) { return !copy->isUsed(); });
+}
+
+const pntFormat_t& pntImage::nativeFormat() {
+    deriveFormat();
+    refreshDefaultProfile();
+    return nativeFormat_;
+}
+
+void pntImage::loadEmbedded() {
+    constexpr const char* location = "pntImage::loadEmbedded";
+    const uint8_t* data = nullptr;
+    uint32_t size = 0;
+    if (embedded_ || !embeddedProfile(data, size))
+        return;
+    // The package keeps the profile, longer than the image perhaps.
+    const auto stream = cmnMake<cmnStreamMemGrow>();
+    if (!stream->writeAll(data, size) || !stream->begin())
+        throw std::bad_alloc();
+    auto profile = std::make_unique<xpsProfile>(nullptr, package(), stream.get());
+    if (!profile->_query())
+        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, location,
+                         "Failed to get component count from profile. part: %ls", name());
+    if (profile->channels() == 0)
+        return;
+    if (profile->signature() == xpsSignature("sRGB")) {
+        // All such images share one profile, and what is converted with it.
+        embedded_ = colors_.profileBuiltIn(pntSpaceSrgb);
+        if (embedded_)
+            return;
+    }
+    if (!colors_.addProfile(profile.get()))
+        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, location,
+                         "Failed to add embedded color profile.");
+    embedded_ = profile.release();
+}

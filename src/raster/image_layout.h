@@ -1,0 +1,18 @@
+#pragma once
+
+#include "raster/image_transformed.h"
+
+// Which pixels of an image are shown, and where they come to lie: on the device, or for a tile
+// relative to its origin.
+struct pntImageLayout {
+    cmnRectInt view;         // of the image; at least one pixel
+    float viewArea = 0;      // of the viewbox inside the image, before it is rounded
+    cmnMatrix matrix;        // takes distances in the image to the device
+    cmnVec2 corners[4];      // of the view on the device, around it
+    cmnRect bounds;          // box around them
+    cmnRectInt rect;         // the same in whole pixels
+    bool isAligned = false;  // quarter turns, mirrored or not, within half a degree
+
+    // False when nothing can be shown.
+    bool set(pntImage& image, const pntImagePlacement& placement, bool isTile);
+};

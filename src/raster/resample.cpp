@@ -1,0 +1,413 @@
+// Images are drawn by looking up, for each covered device pixel, the place in the image that its
+// centre shows.
+//
+// Along each axis of the image a filter takes one, two or four neighbouring pixels: a tap, which
+// tells where these lie in memory and how much each counts. Where the axes of image and device are
+// parallel, the taps of the columns are the same in every row and are worked out once.
+
+#include "raster/resample.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "bitmap/encoding.h"
+
+namespace {
+
+constexpr double kOne = 4294967296.0;  // one pixel
+
+uint64_t toFixed(double value) {
+    const double scaled = std::floor(value * kOne + 0.5);
+    constexpr double kLimit = 9.2e18;
+    return static_cast<uint64_t>(static_cast<int64_t>(std::clamp(scaled, -kLimit, kLimit)));
+}
+
+// One axis of a source plane.
+struct Axis {
+    int64_t last;   // pixel of the shown part
+    int64_t first;  // pixel at the beginning of the memory
+    int64_t held;   // last place in memory
+    int64_t step;   // bytes from pixel to pixel; of packed pixels 1
+
+    // Of any pixel; beyond the ends those at the ends.
+    int64_t place(int64_t pixel) const {
+        const int64_t inside = std::clamp<int64_t>(pixel, 0, last);
+        return std::clamp<int64_t>(inside - first, 0, held) * step;
+    }
+};
+
+struct Tap1 {
+    int64_t at;
+    Tap1(const Axis& axis, uint64_t position)
+        : at(axis.place(static_cast<int64_t>(position) >> 32)) {}
+};
+
+// Positions of interpolating filters count from the centre of the first pixel.
+constexpr uint64_t kHalf = uint64_t{1} << 31;
+
+struct Tap2 {
+    int64_t at;
+    int64_t next;
+    uint32_t fraction;  // of 2^32
+
+    Tap2(const Axis& axis, uint64_t position) {
+        const int64_t pixel = static_cast<int64_t>(position - kHalf) >> 32;
+        at = axis.place(pixel);
+        next = axis.place(pixel + 1);
+        fraction = static_cast<uint32_t>(position - kHalf);
+    }
+};
+
+struct Tap4 {
+    int64_t at[4];
+    float weight[4];
+
+    Tap4(const Axis& axis, uint64_t position) {
+        const int64_t pixel = static_cast<int64_t>(position - kHalf) >> 32;
+        for (int i = 0; i < 4; ++i)
+            at[i] = axis.place(pixel + i - 1);
+        const uint32_t fraction = static_cast<uint32_t>(position - kHalf) >> 16;
+        pntCubicBSplineWeights(static_cast<float>(fraction) * 0x1p-16f, weight);
+    }
+};
+
+struct Job {
+    const pntImageMapping& mapping;
+    const uint8_t* source;
+    Axis columns;
+    Axis rows;
+    pntPlane_t& destination;
+    int32_t x;
+    int32_t y;
+    const pntSpans& spans;
+
+    int32_t height() const {
+        return static_cast<int32_t>(
+            std::min<size_t>(spans.size(), static_cast<size_t>(std::max(destination.height, 0))));
+    }
+    pntSpan_t span(int32_t row) const {
+        const pntSpan_t& s = spans[static_cast<size_t>(row)];
+        return {std::max(s.start, 0), std::min(s.end, destination.width)};
+    }
+};
+
+// Calls draw(row, x, column tap, row tap) for every covered pixel.
+template <class Tap, class Draw>
+void eachPixel(const Job& job, const Draw& draw) {
+    const pntImageMapping& m = job.mapping;
+    const auto x0 = static_cast<uint64_t>(int64_t{job.x}),
+               y0 = static_cast<uint64_t>(int64_t{job.y});
+    if (m.b == 0 && m.c == 0) {
+        int32_t first = job.destination.width, end = 0;
+        for (int32_t row = 0; row < job.height(); ++row) {
+            if (!job.span(row).isEmpty()) {
+                first = std::min(first, job.span(row).start);
+                end = std::max(end, job.span(row).end);
+            }
+        }
+        std::vector<Tap, cmnAllocator<Tap>> columns;
+        columns.reserve(static_cast<size_t>(std::max(end - first, 0)));
+        for (int32_t x = first; x < end; ++x)
+            columns.emplace_back(job.columns, m.u + (x0 + static_cast<uint64_t>(x)) * m.a);
+        for (int32_t row = 0; row < job.height(); ++row) {
+            const pntSpan_t span = job.span(row);
+            if (span.isEmpty())
+                continue;
+            const Tap vertical(job.rows, m.v + (y0 + static_cast<uint64_t>(row)) * m.d);
+            const Tap* column = columns.data() + (span.start - first);
+            for (int32_t x = span.start; x < span.end; ++x)
+                draw(row, x, *column++, vertical);
+        }
+        return;
+    }
+    for (int32_t row = 0; row < job.height(); ++row) {
+        const pntSpan_t span = job.span(row);
+        if (span.isEmpty())
+            continue;
+        const uint64_t x = x0 + static_cast<uint64_t>(span.start);
+        const uint64_t y = y0 + static_cast<uint64_t>(row);
+        uint64_t u = m.u + x * m.a + y * m.c, v = m.v + x * m.b + y * m.d;
+        for (int32_t i = span.start; i < span.end; ++i, u += m.a, v += m.b)
+            draw(row, i, Tap(job.columns, u), Tap(job.rows, v));
+    }
+}
+
+// ------------------------------------------------------------------------------------- nearest
+
+template <int kBits>
+void nearestPacked(const Job& job) {
+    constexpr int kMask = (1 << kBits) - 1;
+    const auto shift = [](int64_t pixel) {
+        return 8 - kBits - static_cast<int>(pixel * kBits & 7);
+    };
+    uint8_t* const data = job.destination.data;
+    const uint64_t stride = job.destination.stride;
+    eachPixel<Tap1>(job, [&](int32_t row, int32_t x, const Tap1& column, const Tap1& line) {
+        const int pixel = job.source[line.at + column.at * kBits / 8] >> shift(column.at) & kMask;
+        uint8_t& byte =
+            data[static_cast<uint64_t>(row) * stride + static_cast<uint64_t>(x) * kBits / 8];
+        byte = static_cast<uint8_t>((byte & ~(kMask << shift(x))) | pixel << shift(x));
+    });
+}
+
+// A fixed size makes a copy one or two moves.
+template <size_t kBytes>
+void nearestBytes(const Job& job, size_t bytes) {
+    if (kBytes)
+        bytes = kBytes;
+    uint8_t* const data = job.destination.data;
+    const uint64_t stride = job.destination.stride;
+    eachPixel<Tap1>(job, [&](int32_t row, int32_t x, const Tap1& column, const Tap1& line) {
+        std::memcpy(data + static_cast<uint64_t>(row) * stride + static_cast<uint64_t>(x) * bytes,
+                    job.source + line.at + column.at, bytes);
+    });
+}
+
+void nearest(const Job& job, uint32_t bits) {
+    switch (bits) {
+        case 1:
+            return nearestPacked<1>(job);
+        case 2:
+            return nearestPacked<2>(job);
+        case 4:
+            return nearestPacked<4>(job);
+        case 8:
+            return nearestBytes<1>(job, 1);
+        case 16:
+            return nearestBytes<2>(job, 2);
+        case 24:
+            return nearestBytes<3>(job, 3);
+        case 32:
+            return nearestBytes<4>(job, 4);
+        case 48:
+            return nearestBytes<6>(job, 6);
+        default:
+            return nearestBytes<0>(job, bits / 8);
+    }
+}
+
+// --------------------------------------------------------------------------------- interpolation
+
+// Samples as they are weighted.
+template <class Stored, int32_t kZero>
+struct Samples {
+    using Value = Stored;
+    static constexpr int32_t zero = kZero;
+};
+using Bytes = Samples<uint8_t, 0>;
+using Words = Samples<uint16_t, 0>;
+using BiasedWords = Samples<uint16_t, 4096>;
+using Floats = Samples<float, 0>;
+
+// One sample between four neighbours. Fractions of integers have kBits bits; all fits into 32.
+template <int kBits>
+int32_t between(int32_t p00, int32_t p10, int32_t p01, int32_t p11, int32_t fx, int32_t fy,
+                int32_t zero) {
+    constexpr int32_t kScale = 1 << kBits, kHalfStep = kScale / 2 - 1;
+    const int32_t twist = (p11 - p10 - p01 + p00) * fx;
+    const int32_t sum = (p00 - zero) * kScale + kHalfStep + (p01 - p00 + twist / kScale) * fy +
+                        (twist % kScale * fy + kHalfStep) / kScale + (p10 - p00) * fx;
+    return sum / kScale + zero;
+}
+
+template <class Kind>
+void bilinear(const Job& job, uint32_t channels) {
+    using Value = typename Kind::Value;
+    uint8_t* const data = job.destination.data;
+    const uint64_t stride = job.destination.stride, bytes = channels * sizeof(Value);
+    eachPixel<Tap2>(job, [&](int32_t row, int32_t x, const Tap2& column, const Tap2& line) {
+        const auto at = [&](int64_t y, int64_t at) {
+            return reinterpret_cast<const Value*>(job.source + y + at);
+        };
+        const Value* const p00 = at(line.at, column.at);
+        const Value* const p10 = at(line.at, column.next);
+        const Value* const p01 = at(line.next, column.at);
+        const Value* const p11 = at(line.next, column.next);
+        auto* const out = reinterpret_cast<Value*>(data + static_cast<uint64_t>(row) * stride +
+                                                   static_cast<uint64_t>(x) * bytes);
+        if constexpr (std::is_same_v<Value, float>) {
+            const float fx = static_cast<float>(column.fraction >> 16) * 0x1p-16f;
+            const float fy = static_cast<float>(line.fraction >> 16) * 0x1p-16f;
+            for (uint32_t i = 0; i < channels; ++i)
+                out[i] = p00[i] + (p01[i] - p00[i]) * fy + (p10[i] - p00[i]) * fx +
+                         (p11[i] - p10[i] - p01[i] + p00[i]) * fx * fy;
+        } else {
+            constexpr int kBits = sizeof(Value) == 1 ? 15 : 12;
+            const auto fx = static_cast<int32_t>(column.fraction >> (32 - kBits));
+            const auto fy = static_cast<int32_t>(line.fraction >> (32 - kBits));
+            for (uint32_t i = 0; i < channels; ++i)
+                out[i] = static_cast<Value>(
+                    between<kBits>(p00[i], p10[i], p01[i], p11[i], fx, fy, Kind::zero));
+        }
+    });
+}
+
+// Weights add up to 1 but for their rounding. A little more than that goes on top of integers, so
+// that areas of one colour keep it when fractions are dropped.
+template <class Kind>
+void bicubic(const Job& job, uint32_t channels) {
+    using Value = typename Kind::Value;
+    constexpr float kExtra = std::is_same_v<Value, float> ? 0.0f
+                             : sizeof(Value) == 1         ? 1.0f / 1024
+                                                          : 0.25f;
+    uint8_t* const data = job.destination.data;
+    const uint64_t stride = job.destination.stride, bytes = channels * sizeof(Value);
+    eachPixel<Tap4>(job, [&](int32_t row, int32_t x, const Tap4& column, const Tap4& line) {
+        auto* const out = reinterpret_cast<Value*>(data + static_cast<uint64_t>(row) * stride +
+                                                   static_cast<uint64_t>(x) * bytes);
+        for (uint32_t i = 0; i < channels; ++i) {
+            float sum = 0;
+            for (int h = 0; h < 4; ++h) {
+                float vertical = 0;
+                for (int v = 0; v < 4; ++v) {
+                    const auto* pixel =
+                        reinterpret_cast<const Value*>(job.source + line.at[v] + column.at[h]);
+                    vertical += (static_cast<float>(pixel[i]) - Kind::zero) * line.weight[v];
+                }
+                sum += vertical * column.weight[h];
+            }
+            if constexpr (std::is_same_v<Value, float>)
+                out[i] = sum;
+            else
+                out[i] = static_cast<Value>(static_cast<int32_t>(sum + kExtra) + Kind::zero);
+        }
+    });
+}
+
+template <class Kind>
+void interpolate(pntFilter filter, const Job& job, uint32_t channels) {
+    if (filter == pntFilter::Bilinear)
+        bilinear<Kind>(job, channels);
+    else
+        bicubic<Kind>(job, channels);
+}
+
+}  // namespace
+
+// ------------------------------------------------------------------------------------- mapping
+
+bool pntImageMapping::set(const cmnMatrix& matrix, cmnVec2 deviceSize, int32_t partWidth,
+                          int32_t partHeight) {
+    cmnMatrix inverse;
+    if (!matrix.invert(&inverse))
+        return false;
+    if (inverse.identity)
+        inverse = {1, 0, 0, 1, 0, 0};
+    const double columns[] = {inverse.m11, inverse.m12}, rows[] = {inverse.m21, inverse.m22};
+    const double toCornerX = 0.5 - deviceSize.x / 2.0, toCornerY = 0.5 - deviceSize.y / 2.0;
+    const double cornerU = partWidth / 2.0 + toCornerX * columns[0] + toCornerY * rows[0];
+    const double cornerV = partHeight / 2.0 + toCornerX * columns[1] + toCornerY * rows[1];
+    if (!std::isfinite(cornerU + cornerV))
+        return false;
+    a = toFixed(columns[0]);
+    b = toFixed(columns[1]);
+    c = toFixed(rows[0]);
+    d = toFixed(rows[1]);
+    u = toFixed(cornerU);
+    v = toFixed(cornerV);
+    width = std::max(partWidth, 1);
+    height = std::max(partHeight, 1);
+    return true;
+}
+
+cmnRectInt pntImageMapping::sourceOf(const cmnRectInt& rect) const {
+    constexpr int32_t kNeighbours = 3;  // two, and one for what rounding adds up to
+    const auto range = [&](uint64_t start, uint64_t perColumn, uint64_t perRow, int32_t size,
+                           int32_t& first, int32_t& end) {
+        double least = INT32_MAX, most = INT32_MIN;
+        for (const int32_t x : {rect.x0, rect.x1 - 1}) {
+            for (const int32_t y : {rect.y0, rect.y1 - 1}) {
+                const double at = static_cast<double>(static_cast<int64_t>(start)) +
+                                  static_cast<double>(static_cast<int64_t>(perColumn)) * x +
+                                  static_cast<double>(static_cast<int64_t>(perRow)) * y;
+                least = std::min(least, at / kOne);
+                most = std::max(most, at / kOne);
+            }
+        }
+        first = static_cast<int32_t>(std::clamp(std::floor(least) - kNeighbours, 0.0, size - 1.0));
+        end = static_cast<int32_t>(
+            std::clamp(std::floor(most) + 1 + kNeighbours, first + 1.0, double(size)));
+    };
+    cmnRectInt source;
+    range(u, a, c, width, source.x0, source.x1);
+    range(v, b, d, height, source.y0, source.y1);
+    return source;
+}
+
+// -------------------------------------------------------------------------------------- planes
+
+void pntCubicBSplineWeights(float position, float (&weights)[4]) {
+    const auto cube = [](float x) { return x * x * x; };
+    const float t = position, s = 1 - t;
+    const float far = cube(s + 1), farther = cube(t + 1);
+    weights[0] = cube(s) / 6;
+    weights[1] = (far - 4 * cube(s)) / 6;
+    weights[2] = (farther - 4 * cube(t)) / 6;
+    weights[3] = cube(t) / 6;
+}
+
+bool pntCanInterpolate(const pntPlaneFormat_t& format) {
+    const pntEncoding encoding = pntEncodingOf(format);
+    return !(format.flags & pntPlanePalette) &&
+           (encoding == pntEncoding::U8 || encoding == pntEncoding::U16 ||
+            encoding == pntEncoding::Float);
+}
+
+void pntResample(pntFilter filter, const pntImageMapping& mapping, const pntPlaneFormat_t& format,
+                 const pntResampleSource& source, pntPlane_t& destination, int32_t x, int32_t y,
+                 const pntSpans& spans) {
+    const uint32_t bits = format.storedBits();
+    if (!source.plane.data || source.plane.width <= 0 || source.plane.height <= 0)
+        return;
+    destination.settle(format);
+    ++destination.writes;
+    const Job job{mapping,
+                  source.plane.data,
+                  {mapping.width - 1, source.x, source.plane.width - 1, std::max(bits / 8, 1u)},
+                  {mapping.height - 1, source.y, source.plane.height - 1,
+                   static_cast<int64_t>(source.plane.stride)},
+                  destination,
+                  x,
+                  y,
+                  spans};
+    if (filter == pntFilter::Nearest || !pntCanInterpolate(format)) {
+        nearest(job, bits);
+        return;
+    }
+    switch (pntEncodingOf(format)) {
+        case pntEncoding::U8:
+            return interpolate<Bytes>(filter, job, bits / 8);
+        case pntEncoding::U16:
+            return pntIsBiased(format) ? interpolate<BiasedWords>(filter, job, bits / 16)
+                                       : interpolate<Words>(filter, job, bits / 16);
+        default:
+            return interpolate<Floats>(filter, job, bits / 32);
+    }
+}
+
+namespace {
+
+template <class Sample>
+void limitToAlpha(pntPlane_t& plane, uint32_t channels, int32_t firstRow, int32_t endRow) {
+    for (int32_t y = firstRow; y < endRow; ++y) {
+        auto* pixel =
+            reinterpret_cast<Sample*>(plane.data + static_cast<uint64_t>(y) * plane.stride);
+        for (int32_t x = 0; x < plane.width; ++x, pixel += channels)
+            for (uint32_t c = 0; c + 1 < channels; ++c)
+                pixel[c] = std::min(pixel[c], pixel[channels - 1]);
+    }
+}
+
+}  // namespace
+
+void pntLimitToAlpha(const pntPlaneFormat_t& format, pntPlane_t& plane, int32_t firstRow,
+                     int32_t endRow) {
+    const pntEncoding encoding = pntEncodingOf(format);
+    if (encoding == pntEncoding::U8)
+        limitToAlpha<uint8_t>(plane, format.channels, firstRow, endRow);
+    else if (encoding == pntEncoding::U16)
+        limitToAlpha<uint16_t>(plane, format.channels, firstRow, endRow);
+    else if (encoding == pntEncoding::Float)
+        limitToAlpha<float>(plane, format.channels, firstRow, endRow);
+}
