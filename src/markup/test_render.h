@@ -6,6 +6,7 @@
 #include "markup/band_loop.h"
 #include "markup/grouping.h"
 #include "markup/optimize.h"
+#include "markup/path/strokes.h"
 #include "markup/test_drawing.h"
 #include "markup/test_page.h"
 
@@ -78,5 +79,7 @@ struct TestRender : TestDrawing {
   private:
     static void registerHandlers(xamlStOptimize& walker) {
         walker.registerHandler(xamlStOptimize::OptiRemoveInvisible);
+        walker.registerHandler(xamlOptiInstantiateShared);
+        walker.registerHandler(xamlOptiStrokeToFill);
     }
 };

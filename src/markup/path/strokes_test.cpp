@@ -1,0 +1,110 @@
+#include "markup/path/strokes.h"
+
+#include <doctest/doctest.h>
+
+#include "markup/path/path.h"
+#include "markup/test_render.h"
+
+namespace {
+
+// The kinds of the page's children, those of canvases in brackets.
+std::string outline(const xamlElement& parent) {
+    std::string text;
+    for (xamlElement* child = parent.firstChild(); child; child = child->nextSibling()) {
+        if (child->kind() == xamlKindCanvas) {
+            text += "[" + outline(*child) + "]";
+            continue;
+        }
+        const auto& path = static_cast<xamlPath&>(*child);
+        text += path.fill() ? path.stroke() ? "b" : "f" : path.stroke() ? "s" : "-";
+    }
+    return text;
+}
+
+const std::string kFrame = " Data='M 10,10 L 50,10 50,40 10,40 Z'";
+
+}  // namespace
+
+TEST_CASE("strokes cover the pixels that the pen sweeps") {
+    const std::string line = " Data='M 0,10 L 100,10' StrokeThickness='4'";
+    const struct {
+        std::string attributes;
+        int pixels;
+        std::string children;
+    } cases[] = {
+        {kFrame + " StrokeThickness='4'", 560, "ffff"},
+        {kFrame + " StrokeThickness='4' StrokeMiterLimit='1'", 560 - 4, "f"},
+        {kFrame + " StrokeThickness='4' RenderTransform='0,1,-1,0,60,0'", 560, "[ffff]"},
+        {kFrame + " StrokeThickness='0'", 0, "-"},
+        {line + " StrokeDashArray='2 2'", 208, "f"},
+        {line, 400, "f"},
+        {line + " StrokeStartLineCap='Square' StrokeEndLineCap='Square' RenderTransform='1,0,0,1,"
+                "5,0'",
+         416, "f"},
+        {line + " StrokeDashArray='1 1' StrokeDashOffset='1'", 192, "f"},
+    };
+    for (const auto& [attributes, pixels, children] : cases) {
+        CAPTURE(attributes);
+        TestRender page(120, 70);
+        page.load("<Path Stroke='#000000'" + attributes + "/>");
+        page.optimize();
+        CHECK(outline(*page.page) == children);
+        page.draw();
+        CHECK(page.count(0) == pixels);
+    }
+}
+
+TEST_CASE("a filled shape keeps its fill below its stroke") {
+    TestRender page(60, 50);
+    const std::string both = "<Path Fill='#FF0000' Stroke='#0000FF' StrokeThickness='4'" + kFrame;
+    page.load(both + "/>");
+    page.optimize();
+    CHECK(outline(*page.page) == "fffff");
+    page.draw();
+    CHECK(page.count(0x0000FF) == 560);
+    CHECK(page.count(0xFF0000) == 36 * 26);
+
+    // Opacity is that of both together.
+    page.load(both + " Opacity='0.5'/>");
+    page.optimize();
+    page.draw();
+    CHECK(page.count(0xFF8080) + page.count(0xFF7F7F) == 36 * 26);
+    CHECK(page.count(0x8080FF) + page.count(0x7F7FFF) == 560);
+}
+
+TEST_CASE("thin strokes get a thickness of whole pixels") {
+    cfgSettings settings;
+    settings.flattenThinStrokesEnabled = true;
+    settings.thinStrokeMaximum = 1;
+    TestConfiguration configuration(settings);
+    TestRender page(10, 10);
+    const auto thickness = [&](const char* width) {
+        page.load("<Path Stroke='#000000' Data='M 0,0 L 9,9' StrokeThickness='" +
+                  std::string(width) + "'/>");
+        xamlStOptimize walker(configuration, page.colors, page.memory, nullptr, nullptr, page.side,
+                              nullptr);
+        walker.xRes = walker.yRes = 600;
+        walker.deviceMatrix.scale(6.25f, 6.25f);
+        walker.registerHandler(xamlOptiStrokeToFill);
+        walker.walk(*page.page);
+        const auto& path = static_cast<xamlPath&>(*page.page->firstChild());
+        return path.stroke() ? int(path.pen->deviceThickness) : -1;
+    };
+    CHECK(thickness("0.01") == 1);
+    CHECK(thickness("0.64") == 4);
+    CHECK(thickness("1.02") == 6);
+    CHECK(thickness("1.12") == -1);  // an outline
+}
+
+TEST_CASE("curves are lines when they are drawn") {
+    TestRender page(120, 120);
+    // One circle is filled, one clips, one is a ring.
+    const std::string circle = "M 10,60 A 50,50 0 0 1 110,60 A 50,50 0 0 1 10,60 Z'";
+    page.render("<Path Fill='#FF0000' Data='" + circle + "/>");
+    const int disc = page.count(0xFF0000);
+    CHECK(std::abs(disc - 7854) < 60);
+    page.render("<Path Fill='#FF0000' Data='M 0,0 L 120,0 120,120 0,120 Z' Clip='" + circle + "/>");
+    CHECK(page.count(0xFF0000) == disc);
+    page.render("<Path Stroke='#FF0000' StrokeThickness='10' Data='" + circle + "/>");
+    CHECK(std::abs(page.count(0xFF0000) - 3142) < 60);
+}
