@@ -175,8 +175,9 @@ cmnFileTempStream::~cmnFileTempStream() {
 // --- memory and resources ---
 
 bool cmnStreamBlock::getSize(uint64_t* size) {
+    const bool good = load();
     *size = size_;
-    return true;
+    return good;
 }
 
 bool cmnStreamBlock::peek(void* buffer, uint32_t n, uint32_t* got) {
