@@ -12,6 +12,7 @@
 #include "markup/elements/fixed_page.h"
 #include "markup/grouping.h"
 #include "markup/optimize.h"
+#include "markup/path/strokes.h"
 #include "raster/placement.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/page_image.h"
@@ -125,7 +126,15 @@ void SideDrawing::glyphPass(xamlStOptimize& walker) {
     walker.handlersClear();
 }
 
-void SideDrawing::shapePass(xamlStOptimize&) {}
+void SideDrawing::shapePass(xamlStOptimize& walker) {
+    const uint32_t features = root_.featureBits(true);
+    if (features & (xamlFeatureBezier | xamlFeatureArc | xamlFeatureRadialGradient))
+        walker.registerHandler(xamlOptiInstantiateShared);
+    if (features & xamlFeatureStroke)
+        walker.registerHandler(xamlOptiStrokeToFill);
+    walker.walk(root_);
+    walker.handlersClear();
+}
 
 void SideDrawing::groupPass(xamlStOptimize& walker) {
     walker.registerHandler(xamlStOptimize::OptiFlattenCanvas);
