@@ -56,8 +56,12 @@ platformError loadOutline(platformFont& font, uint16_t glyph, FT_Outline*& outli
     outline = &font.face->glyph->outline;
     if (font.face->glyph->format != FT_GLYPH_FORMAT_OUTLINE)
         return ERROR_GEN_FAILURE;
-    if (font.bold)
-        FT_Outline_EmboldenXY(outline, font.face->units_per_EM / boldFraction, 0);
+    if (font.bold) {
+        // Grows to the right and upwards.
+        const FT_Pos width = font.face->units_per_EM / boldFraction;
+        FT_Outline_EmboldenXY(outline, width, width);
+        FT_Outline_Translate(outline, 0, -width / 2);
+    }
     return ERROR_SUCCESS;
 }
 

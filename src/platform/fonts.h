@@ -22,7 +22,7 @@ void RemoveFontMemResourceEx(platformFontFile* file);
 
 struct LOGFONTW {
     float lfHeight;           // of the em
-    int32_t lfWeight;         // 700: drawn bolder, by 1/50 em to the right; 400: as it is
+    int32_t lfWeight;         // 700: strokes are drawn 1/50 em thicker; 400: as they are
     char16_t lfFaceName[32];  // the family; ends with a NUL
 };
 // ERROR_FILE_NOT_FOUND when no installed face has that family name.

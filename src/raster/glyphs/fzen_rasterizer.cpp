@@ -29,6 +29,15 @@ int32_t fixed(float value, int bits) {
     return cmnRoundToInt(std::ldexp(static_cast<double>(value), bits));
 }
 
+// The engine counts in fractions of a pixel. Outlines, which are still going to be transformed, are
+// asked for at a size of 2048 pixels or more.
+constexpr int outlineExponent = 11;
+
+// By which power of two a strike's characters are made larger than it says.
+int magnificationOf(const pntFontStrike& strike) {
+    return strike.kind.outlines ? outlineExponent - std::ilogb(strike.size) : 0;
+}
+
 // Size and transform. The engine only sees their product; the matrix's largest number is brought
 // near 1 so that neither loses precision.
 void setTransform(FzenFontRequest& request, const pntFontStrike& strike) {
@@ -44,7 +53,7 @@ void setTransform(FzenFontRequest& request, const pntFontStrike& strike) {
         request.matrix[i] = fixed(numbers[i], 16 - exponent);
     request.matrixFractionBits = 16;
 
-    const float size = std::ldexp(strike.size, exponent);
+    const float size = std::ldexp(strike.size, exponent + magnificationOf(strike));
     // Beyond 16384 pixels there are fewer fraction bits than 16.
     const int bits = std::clamp(30 - std::ilogb(size) - 1, 0, 16);
     request.sizeX = request.sizeY = fixed(size, bits);
@@ -70,7 +79,9 @@ FzenFontRequest fzenRequest(const pntFontStrike& strike, float embolden) {
                                : large              ? fzenKindPolyline
                                                     : fzenKindBitmap));
     if (otf.mayTurnContours() && !large)
-        request.flags = fzenFlagContourSense;
+        request.flags |= fzenFlagContourSense;
+    if (strike.kind.outlines)
+        request.flags |= fzenFlagUnhinted;
     request.faceIndex = static_cast<uint16_t>(otf.isCollection() ? otf.faceIndex() : 0);
     return request;
 }
@@ -115,6 +126,7 @@ void pntFontRipFzen::activate(const pntFontStrike& strike) {
     request_ = fzenRequest(strike, simulation_.embolden);
     if (!entered_)
         fzenEnter();
+    outlineGlyph_.magnification = magnificationOf(strike);
     selected_ = false;
     check(fzenFontSelect(context_, request_), activating, "font select failed; err: %d");
     selected_ = true;
@@ -178,7 +190,7 @@ bool pntFontRipFzen::BitmapGlyph::render(pntBitmap& mask, const cmnRectInt& rect
 bool pntFontRipFzen::OutlineGlyph::writeGeom(cmnVec2 origin, xamlShape& shape) {
     const FzenPoint* points = character->points();
     const uint8_t* segments = character->segments();
-    const float unit = std::ldexp(1.0f, character->unitExponent);
+    const float unit = std::ldexp(1.0f, character->unitExponent - magnification);
     const auto next = [&] {
         const FzenPoint point = *points++;
         return cmnVec2{static_cast<float>(point.x) * unit, static_cast<float>(point.y) * -unit};

@@ -29,6 +29,7 @@ class pntFontRipFzen final : public pntFontRip {
       public:
         bool writeGeom(cmnVec2 origin, xamlShape& shape) override;
         const FzenChar* character = nullptr;
+        int magnification = 0;  // the character is 2^magnification times too large
     };
 
     void fzenEnter();
