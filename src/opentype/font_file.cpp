@@ -336,11 +336,14 @@ uint32_t cmnOtf::lookup(uint32_t code) const {
     }
 }
 
-uint16_t cmnOtf::charToGlyph(char16_t c, bool retry) const {
-    const uint32_t code = codePage_ ? codePage_->encode(c) : c;
+uint16_t cmnOtf::charToGlyph(char32_t c, bool retry) const {
+    const bool wide = c > 0xFFFF;  // only maps of Unicode know these
+    if (wide && codePage_)
+        return 0;
+    const uint32_t code = codePage_ ? codePage_->encode(static_cast<char16_t>(c)) : c;
     uint32_t glyph = codePage_ && code == 0 ? 0 : lookup(code);
     const bool symbols = mapPlatform_ == 3 && mapEncoding_ == 0;
-    if (glyph == 0 && retry && symbols) {
+    if (glyph == 0 && retry && symbols && !wide) {
         // Symbol fonts keep their characters from a code of their own on, mostly from 0xF020.
         if (os2_.holds(64, 4))
             glyph = lookup((code + os2_.u16(64) - 32) & 0xFFFF);

@@ -46,9 +46,9 @@ class cmnOtf : public cmnHeapObject {
     float unitsPerEm() const { return unitsPerEm_; }  // never 0
     uint32_t glyphCount() const { return glyphCount_; }
 
-    // The glyph for a UTF-16 unit, 0 when there is none. With `retry`, symbol fonts are also asked
+    // The glyph for a character, 0 when there is none. With `retry`, symbol fonts are also asked
     // for the code at which they keep the character.
-    uint16_t charToGlyph(char16_t c, bool retry = true) const;
+    uint16_t charToGlyph(char32_t c, bool retry = true) const;
     // The glyph's record in 'glyf'; empty for glyphs without an outline, and in CFF fonts. Throws,
     // after an event, for an index from glyphCount() on.
     otfTable glyphGet(uint32_t glyph) const;

@@ -68,9 +68,8 @@ TEST_CASE("characters, advances and heights agree with the system's font library
         CHECK(own.unitsPerEm() == system.face->units_per_EM);
 
         uint32_t wrongGlyphs = 0;
-        for (uint32_t c = 1; c < 0x10000; ++c)
-            wrongGlyphs +=
-                own.charToGlyph(static_cast<char16_t>(c)) != FT_Get_Char_Index(system.face, c);
+        for (char32_t c = 1; c < 0x30000; ++c)
+            wrongGlyphs += own.charToGlyph(c) != FT_Get_Char_Index(system.face, c);
         CHECK(wrongGlyphs == 0);
 
         uint32_t wrongAdvances = 0;
