@@ -14,8 +14,9 @@ class xpsFont : public opcPartManagedShell {
     ~xpsFont() override;
 
     // The printer's own font that stands for this one, or null; known once the part is loaded.
-    // Belongs to the configuration.
-    const char16_t* deviceFontName() const noexcept { return deviceFont_; }
+    const char16_t* deviceFontName() const noexcept {
+        return deviceFont_.empty() ? nullptr : deviceFont_.c_str();
+    }
 
     cmnRef<cmnStream> openStream(uint32_t mode) override;
     cmnString makeName(uint32_t number) const override;
@@ -25,5 +26,5 @@ class xpsFont : public opcPartManagedShell {
     bool loadNow() override;
 
   private:
-    const char16_t* deviceFont_ = nullptr;
+    cmnString deviceFont_;
 };
