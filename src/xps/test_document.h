@@ -8,6 +8,8 @@
 #include "bitmap/consumer.h"
 #include "config/test_configuration.h"
 #include "foundation/progress.h"
+#include "foundation/xml_writer.h"
+#include "markup/elements/fixed_page.h"
 #include "package/relationship_types.h"
 #include "package/test_package.h"
 #include "ticket/test_ticket.h"
@@ -75,6 +77,20 @@ struct TestDocument {
   private:
     std::map<std::string, std::string> relations_;
 };
+
+// The page's tree without its root element, loaded to its end.
+inline std::string contentOf(xpsPage& page) {
+    const auto target = cmnMake<cmnStreamMemGrow>();
+    xmlWriter writer(target.get(), page.package()->namespaces);
+    if (!page.xamlLoad() ||
+        !xamlWritePage(*page.root(), writer, page.package()->namespaces, nullptr) ||
+        !writer.close())
+        return "(failed)";
+    const std::string xml(target->text());
+    const size_t begin = xml.find('>') + 1;
+    const size_t end = xml.rfind("</FixedPage>");
+    return end == xml.npos ? "" : xml.substr(begin, end - begin);
+}
 
 // Writes "J(D(1.1 1.2 - ) )": job, document, its pages; "-" is a blank side. "x3" behind J, D or a
 // page is what the device is asked for.
