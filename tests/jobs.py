@@ -15,7 +15,7 @@ import zipfile
 ROOT = pathlib.Path(__file__).resolve().parent.parent
 sys.path.insert(0, str(ROOT / "samples"))
 
-from PIL import Image  # noqa: E402
+from PIL import Image, ImageChops, ImageFilter  # noqa: E402
 from xps import Document  # noqa: E402
 
 PROGRAM = RECORDER = None
@@ -118,6 +118,13 @@ class BitmapJobs(unittest.TestCase):
                 self.assertEqual(colors[:3], [(255, 0, 0), white, (0, 0, 255)])
                 self.assertEqual(colors[3:], [white] * two_sided)
 
+    def test_landscape(self):
+        document = Document()
+        document.page(3 * INCH, 2 * INCH).add(rectangle(0, 0, INCH, INCH))
+        [side] = Job(document).sides
+        self.assertEqual(side.size, (900, 600))
+        self.assertEqual(side.crop((0, 0, 300, 300)).getcolors(), [(90000, (255, 0, 0))])
+
     def test_resolution(self):
         document = Document()
         document.page(INCH, INCH).add(rectangle(0, 0, INCH / 2, INCH))
@@ -128,6 +135,61 @@ class BitmapJobs(unittest.TestCase):
         self.assertEqual(side.size, (600, 150))
         self.assertEqual(side.crop((0, 0, 300, 150)).getcolors(), [(300 * 150, (255, 0, 0))])
         self.assertEqual(side.crop((300, 0, 600, 150)).getcolors(), [(300 * 150, (255,) * 3)])
+
+
+DRAWING = b"""%!PS
+<< /PageSize [300 225] >> setpagedevice
+/Times-Roman findfont 40 scalefont setfont
+1 0 0 setrgbcolor 20 150 moveto (Hamburg & 42) show
+0 0.5 0 setrgbcolor 6 setlinewidth [14 5] 0 setdash
+20 130 moveto 120 60 180 140 280 120 curveto stroke
+[] 0 setdash 0 0 1 setrgbcolor 10 setlinewidth 20 20 moveto 60 90 lineto 100 20 lineto closepath stroke
+1 0.7 0 setrgbcolor 150 20 70 60 rectfill
+0.5 setgray newpath 240 50 30 0 360 arc 240 50 15 360 0 arcn fill
+0 setgray 2 setlinewidth 5 5 290 215 rectstroke
+showpage
+"""
+
+
+class OtherPrograms(unittest.TestCase):
+    """Documents that other programs made look as in a PDF viewer."""
+
+    @staticmethod
+    def edges(side):
+        """Where a pixel differs from one of its neighbours."""
+        return ImageChops.difference(
+            side.filter(ImageFilter.MaxFilter(3)), side.filter(ImageFilter.MinFilter(3))
+        ).point(lambda value: 255 * (value > 8))
+
+    def test_ghostscript(self):
+        with tempfile.TemporaryDirectory() as folder:
+            def convert(device, source, target):
+                subprocess.run(
+                    ["gs", "-q", "-r600", "-dNEWPDF=false", "-dNOCACHE", "-dNOPAUSE", "-dBATCH",
+                     f"-sDEVICE={device}", f"-sOutputFile={folder}/{target}", f"{folder}/{source}"],
+                    check=True, capture_output=True,
+                )
+
+            pathlib.Path(folder, "drawing.ps").write_bytes(DRAWING)
+            convert("pdfwrite", "drawing.ps", "drawing.pdf")
+            convert("xpswrite", "drawing.pdf", "drawing.xps")
+            subprocess.run(
+                ["pdftoppm", "-r", "300", "-aa", "no", "-aaVector", "no", "-singlefile",
+                 f"{folder}/drawing.pdf", f"{folder}/expected"], check=True,
+            )
+            expected = Image.open(f"{folder}/expected.ppm").convert("RGB")
+            job = Job(pathlib.Path(folder, "drawing.xps").read_bytes())
+        self.assertEqual((job.status, job.errors), (0, ""))
+        [side] = job.sides
+        width, height = (min(a, b) for a, b in zip(side.size, expected.size))
+        self.assertGreater(width * height, 1200 * 900)
+        side, expected = (i.crop((0, 0, width, height)) for i in (side, expected))
+        for ours, theirs in zip(side.split(), expected.split()):
+            differs = ImageChops.difference(ours, theirs).point(lambda value: 255 * (value > 8))
+            flat = ImageChops.invert(ImageChops.lighter(self.edges(ours), self.edges(theirs)))
+            self.assertEqual(ImageChops.multiply(differs, flat).getbbox(), None)
+            thick = differs.filter(ImageFilter.MinFilter(3))
+            self.assertLess(thick.histogram()[255], 20)
 
 
 class BadInput(unittest.TestCase):

@@ -104,8 +104,10 @@ bool rovOutBmp::writeBlank() {
 bool rovOutBmp::queryMediaFormat(xpsPage& page, ptTicket* ticket) {
     cfgResolution resolution;
     configuration_.resolution(&resolution, ticket);
-    const rovMediaQuery query = rovMediaAsk(page, ticket, {resolution.x, resolution.y}, false);
-    return rovMediaAccept(query, rovMediaBuiltIn(query.info), ticket, configuration_, false, media)
+    const rovMediaQuery query = rovMediaAsk(page, ticket, {resolution.x, resolution.y}, true);
+    IMO_MEDIAFORMAT answer = rovMediaBuiltIn(query.info);
+    answer.orientation = 0;  // files lie as their pages do
+    return rovMediaAccept(query, answer, ticket, configuration_, false, media)
                ? succeed()
                : fail(pntOutUnspecified);
 }

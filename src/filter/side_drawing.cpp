@@ -10,6 +10,7 @@
 #include "markup/band_loop.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/fixed_page.h"
+#include "markup/elements/glyphs_rewrite.h"
 #include "markup/grouping.h"
 #include "markup/optimize.h"
 #include "markup/path/strokes.h"
@@ -122,6 +123,13 @@ void SideDrawing::glyphPass(xamlStOptimize& walker) {
     const bool hasLimits = output_.getLargeObjectLimits(limits.text, limits.stroke);
     if (hasLimits)
         walker.registerHandler(xamlStOptimize::OptiMarkLargeObjects, 1, &limits);
+    walker.registerHandler(xamlOptiConvertStrokedGlyphs, 2);
+    const auto* const blackText = ticket_ ? ticket_->get<ptPageBlackText>() : nullptr;
+    if (blackText && blackText->code() == ptBlackTextOn)
+        walker.registerHandler(xamlOptiBlackText, 2);
+    const cfgBase& configuration = context_.configuration;
+    if (configuration.glyphsGreekEnabled() || configuration.glyphsVectorizeEnabled())
+        walker.registerHandler(xamlOptiGreekVectorize, 3);
     walker.walk(root_);
     walker.handlersClear();
 }
