@@ -65,10 +65,22 @@ CmmStatus CmmTable8ApplyGeneral(const CmmTable8& table, const CmmPixelBuffer& so
 CmmStatus CmmTable16ApplyGeneral(const CmmTable16& table, const CmmPixelBuffer& source,
                                  const CmmPixelBuffer& destination);
 
-// One input, `Outputs` outputs; 0 is any number.
-template <uint32_t Outputs>
-CmmStatus CmmTable8Apply1(const CmmTable8& table, const CmmPixelBuffer& source,
-                          const CmmPixelBuffer& destination);
-template <uint32_t Outputs>
-CmmStatus CmmTable16Apply1(const CmmTable16& table, const CmmPixelBuffer& source,
+// One, three and four inputs. `Outputs` is 1, 3, 4 or, for any number, 0.
+template <uint32_t Outputs, class Sample>
+CmmStatus CmmApplyOneInput(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& source,
                            const CmmPixelBuffer& destination);
+template <uint32_t Outputs, class Sample>
+CmmStatus CmmApplyThreeInputs(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& source,
+                              const CmmPixelBuffer& destination);
+template <uint32_t Outputs, class Sample>
+CmmStatus CmmApplyFourInputs(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& source,
+                             const CmmPixelBuffer& destination);
+
+#define CMM_KERNEL(function, outputs, Sample)                                                     \
+    template CmmStatus function<outputs>(const CmmTableEvaluator<Sample>&, const CmmPixelBuffer&, \
+                                         const CmmPixelBuffer&);
+#define CMM_KERNELS(function, Sample) \
+    CMM_KERNEL(function, 0, Sample)   \
+    CMM_KERNEL(function, 1, Sample)   \
+    CMM_KERNEL(function, 3, Sample)   \
+    CMM_KERNEL(function, 4, Sample)

@@ -46,24 +46,12 @@ CmmStatus apply(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& so
 
 }  // namespace
 
-template <uint32_t Outputs>
-CmmStatus CmmTable8Apply1(const CmmTable8& table, const CmmPixelBuffer& source,
-                          const CmmPixelBuffer& destination) {
-    return apply<Curve8, Outputs>(table, source, destination);
-}
-
-template <uint32_t Outputs>
-CmmStatus CmmTable16Apply1(const CmmTable16& table, const CmmPixelBuffer& source,
+template <uint32_t Outputs, class Sample>
+CmmStatus CmmApplyOneInput(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& source,
                            const CmmPixelBuffer& destination) {
-    return apply<Curve16, Outputs>(table, source, destination);
+    using Curve = std::conditional_t<sizeof(Sample) == 1, Curve8, Curve16>;
+    return apply<Curve, Outputs>(table, source, destination);
 }
 
-#define CMM_ONE_INPUT(Outputs)                                                             \
-    template CmmStatus CmmTable8Apply1<Outputs>(const CmmTable8&, const CmmPixelBuffer&,   \
-                                                const CmmPixelBuffer&);                    \
-    template CmmStatus CmmTable16Apply1<Outputs>(const CmmTable16&, const CmmPixelBuffer&, \
-                                                 const CmmPixelBuffer&);
-CMM_ONE_INPUT(0)
-CMM_ONE_INPUT(1)
-CMM_ONE_INPUT(3)
-CMM_ONE_INPUT(4)
+CMM_KERNELS(CmmApplyOneInput, uint8_t)
+CMM_KERNELS(CmmApplyOneInput, uint16_t)

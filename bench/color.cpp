@@ -1,0 +1,79 @@
+// The colour kernels on an image of 16 million pixels, in rows of their own as pages have them,
+// beside memcpy of the same pixels and the general kernel; worker threads; building a transform.
+// Images are a photograph's mixture: soft ramps under noise.
+
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "color/core/entry.h"
+#include "color/kernels/frame.h"
+#include "measure.h"
+#include "platform/resources.h"
+
+namespace {
+
+constexpr uint32_t kWidth = 4096, kHeight = 4096;
+constexpr double kPixels = double(kWidth) * kHeight;
+
+CmmProfilePtr profile(const char16_t* name) {
+    std::span<const uint8_t> data;
+    CmmProfilePtr loaded;
+    if (ImxResourceLoad(u"Profiles", name, data) != ERROR_SUCCESS ||
+        CmmProfileLoadMemory(loaded, {data, {}}) != 0)
+        std::abort();
+    return loaded;
+}
+
+CmmWorldPtr makeWorld(const CmmProfilePtr& from, const CmmProfilePtr& to) {
+    const CmmProfilePtr profiles[] = {from, to};
+    CmmWorldPtr world;
+    if (CmmWorldLoad(world, profiles, {}, 0) != 0)
+        std::abort();
+    return world;
+}
+
+CmmPixelBuffer image(std::vector<uint8_t>& pixels, uint32_t channels) {
+    CmmPixelBuffer buffer;
+    if (CmmImageBufferCreate(buffer, false, channels, kWidth, kHeight, channels, 0) != 0 ||
+        CmmPixelBufferSetData(buffer, kHeight, pixels.data()) != CMM_OK)
+        std::abort();
+    return buffer;
+}
+
+void measure(const char* what, const CmmWorld& world) {
+    std::vector<uint8_t> in(size_t(kPixels) * world.inputs), out(size_t(kPixels) * world.outputs);
+    std::minstd_rand random;
+    for (size_t i = 0; i < in.size(); i++)
+        in[i] = uint8_t(i / world.inputs / 40 + i / 300000 * (i % world.inputs) + random() % 16);
+    const CmmPixelBuffer from = image(in, world.inputs), to = image(out, world.outputs);
+    std::vector<uint8_t> copy(in.size());
+    const double copied =
+        kPixels / bestSeconds([&] { std::memcpy(copy.data(), in.data(), in.size()); });
+    const auto rate = [&](auto&& work) { return kPixels / 1e6 / bestSeconds(work); };
+
+    CmmContext one(1), many;
+    const double general = rate([&] { (void)CmmTable8ApplyGeneral(world.pair.table8, from, to); });
+    const double single = rate([&] { CmmWorldApplyImage(one, world, from, to); });
+    const double threaded = rate([&] { CmmWorldApplyImage(many, world, from, to); });
+    std::printf("%s\n", what);
+    report("  memcpy of the source", copied / 1e6, "Mpixel/s", 1, "");
+    report("  one thread", single, "Mpixel/s", single / general, "the general kernel");
+    report("  one thread", single, "Mpixel/s", single * 1e6 / copied, "memcpy");
+    char threads[40];
+    std::snprintf(threads, sizeof threads, "  %u threads", many.workers());
+    report(threads, threaded, "Mpixel/s", threaded / single, "one thread");
+}
+
+}  // namespace
+
+int main() {
+    const CmmProfilePtr srgb = profile(u"sRGB.icm"), swop = profile(u"swop.icm");
+    measure("RGB to RGB", *makeWorld(srgb, srgb));
+    measure("RGB to CMYK", *makeWorld(srgb, swop));
+    measure("CMYK to RGB", *makeWorld(swop, srgb));
+    measure("CMYK to CMYK", *makeWorld(swop, swop));
+
+    const double seconds = bestSeconds([&] { makeWorld(srgb, swop); });
+    std::printf("%-44s %10.1f ms\n", "building sRGB to SWOP", seconds * 1e3);
+}
