@@ -21,8 +21,8 @@ class pntFontFace : public cmnHeapObject {
 
     uint32_t glyphCount() const { return otf.glyphCount(); }
     bool hasGlyph(uint32_t glyph) const { return otf.hasGlyph(glyph); }
-    // The glyph for a UTF-16 unit, 0 when there is none.
-    uint16_t getGlyphID(char16_t c) const { return otf.charToGlyph(c, true); }
+    // The glyph for a character, 0 when there is none.
+    uint16_t getGlyphID(char32_t c) const { return otf.charToGlyph(c, true); }
 
     // In em units, y downwards.
     cmnRect getGlyphBox(uint32_t glyph) const;
