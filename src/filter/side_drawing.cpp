@@ -63,6 +63,7 @@ class SideDrawing {
     ptTicket* const ticket_;
     const cmnMatrix matrix_;
     const cmnRect printable_;
+    xamlStOptimize::LargeObjectLimits largeObjects_{};
 };
 
 cmnMatrix SideDrawing::placement(bool isBackSide) const {
@@ -118,20 +119,21 @@ cmnRectInt SideDrawing::rewrite(const cmnRectInt& content) {
 }
 
 void SideDrawing::glyphPass(xamlStOptimize& walker) {
+    walker.registerHandler(xamlOptiConvertStrokedGlyphs);
     walker.registerHandler(xamlStOptimize::OptiRemoveInvisible);
-    xamlStOptimize::LargeObjectLimits limits;
-    const bool hasLimits = output_.getLargeObjectLimits(limits.text, limits.stroke);
-    if (hasLimits)
-        walker.registerHandler(xamlStOptimize::OptiMarkLargeObjects, 1, &limits);
-    walker.registerHandler(xamlOptiConvertStrokedGlyphs, 2);
-    const auto* const blackText = ticket_ ? ticket_->get<ptPageBlackText>() : nullptr;
-    if (blackText && blackText->code() == ptBlackTextOn)
-        walker.registerHandler(xamlOptiBlackText, 2);
+    const auto* const black = ticket_ ? ticket_->get<ptPageBlackText>() : nullptr;
+    if (black && black->code() == ptBlackTextOn)
+        walker.registerHandler(xamlOptiBlackText);
+    if (output_.getLargeObjectLimits(largeObjects_.text, largeObjects_.stroke))
+        walker.registerHandler(xamlStOptimize::OptiMarkLargeObjects, 1, &largeObjects_);
+    // Text that becomes shapes must have done so before shapes are looked at; else one walk serves
+    // both passes.
     const cfgBase& configuration = context_.configuration;
-    if (configuration.glyphsGreekEnabled() || configuration.glyphsVectorizeEnabled())
-        walker.registerHandler(xamlOptiGreekVectorize, 3);
-    walker.walk(root_);
-    walker.handlersClear();
+    if (configuration.glyphsVectorizeEnabled() || configuration.glyphsGreekEnabled()) {
+        walker.registerHandler(xamlOptiGreekVectorize);
+        walker.walk(root_);
+        walker.handlersClear();
+    }
 }
 
 void SideDrawing::shapePass(xamlStOptimize& walker) {
