@@ -72,12 +72,13 @@ bool pntImage::viewboxPixels(const cmnRect& viewbox, cmnRect& pixels, cmnRect& i
     pixels = {viewbox.x0 * scaleX, viewbox.y0 * scaleY, viewbox.x1 * scaleX, viewbox.y1 * scaleY};
 
     // Viewboxes are written with a few decimals. Those that almost end at the image's edge mean it.
-    const auto snap = [](float& edge, float to) {
-        if (std::fabs(edge - to) < 1.0f / 16)
-            edge = to;
+    const auto snap = [](float& edge, float size) {
+        for (const float to : {0.0f, size})
+            if (std::fabs(edge - to) < 1.0f / 16)
+                edge = to;
     };
-    snap(pixels.x0, 0);
-    snap(pixels.y0, 0);
+    snap(pixels.x0, width);
+    snap(pixels.y0, height);
     snap(pixels.x1, width);
     snap(pixels.y1, height);
     inside = cmnRectIntersectTo(pixels, {0, 0, width, height});

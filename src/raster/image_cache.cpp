@@ -87,8 +87,8 @@ void pntExtendCoveredSpans(pntBitmap& pixels, pntSpans& spans, const pntTileEdge
 // ----------------------------------------------------------------------------------------- tiles
 
 pntImageTransformedCached::pntImageTransformedCached(pntImage& image, const Request& request)
-    : pntImageTransformed(image, request),
-      pntMemUser(image.manager),
+    : pntMemUser(image.manager),
+      pntImageTransformed(image, request),
       device_(image.colors().profileDev()) {
     references_ = 0;
 }
@@ -111,8 +111,11 @@ bool pntImageTransformedCached::matches(const Request& request) const {
 void pntImageTransformedCached::use(pntDrawContext& context, uint32_t hints) {
     if (!isRendered_)
         render(context, hints);
-    else if (!isUsed() && target_)
-        target_->lock();
+    if (!isUsed()) {
+        moveTo(0, 0);
+        if (target_)
+            target_->lock();
+    }
     isRendered_ = true;
     ++references_;
 }

@@ -5,7 +5,9 @@
 
 // A tile of an image. One with edges is kept by the image for the next brushes that ask for the
 // same, within the memory budget: its pixels may go while nobody uses it.
-class pntImageTransformedCached : public pntImageTransformed, public pntMemUser {
+//
+// (The owner of memory comes first: it outlives the memory.)
+class pntImageTransformedCached : public pntMemUser, public pntImageTransformed {
   public:
     pntImageTransformedCached(pntImage& image, const Request& request);
 

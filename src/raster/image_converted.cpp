@@ -90,7 +90,7 @@ bool pntImageIsDrawable(const pntBitmap& pixels, const pntFormat_t& format,
                         const xpsProfile* profile) {
     const pntFormat_t& own = *pixels.format;
     if (profile || own.colorSpace != format.colorSpace || own.planeCount < format.planeCount ||
-        (pixels.planes[0].flags & pntPlanePremultiplied && !format.hasAlpha()))
+        pixels.planes[0].flags & pntPlanePremultiplied)
         return false;
     for (uint32_t i = 0; i < format.planeCount; ++i)
         if (!isSamePlane(own.planes[i], format.planes[i]))
@@ -105,8 +105,8 @@ bool pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile
     try {
         const pntFormat_t& to = *destination.format;
         const uint32_t space = spaceOf(source, profile, context.colors);
-        const bool straight = source.planes[0].flags & pntPlanePremultiplied && !to.hasAlpha();
-        if (isAlphaAlone(to) || (space == to.colorSpace && !straight)) {
+        const bool premultiplied = source.planes[0].flags & pntPlanePremultiplied;
+        if (isAlphaAlone(to) || (space == to.colorSpace && !premultiplied)) {
             source.convertInto(destination);
             good = true;
         } else if (source.format->planes[0].flags & pntPlanePalette) {

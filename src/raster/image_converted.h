@@ -36,7 +36,7 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
 bool pntImageIsDrawable(const pntBitmap& pixels, const pntFormat_t& format,
                         const xpsProfile* profile);
 
-// Converts decoded pixels into a bitmap of the same size. False after an event; the destination is
-// background then.
+// Converts decoded pixels into a bitmap of the same size; colours don't stay premultiplied. False
+// after an event; the destination is background then.
 bool pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
                      pntDrawContext& context, uint32_t hints);

@@ -99,6 +99,6 @@ struct Canvas {
     }
     bool operator==(const Canvas& other) const { return pixels == other.pixels; }
 
-    const cmnRectInt area;
+    cmnRectInt area;
     std::vector<uint32_t> pixels;
 };
