@@ -40,8 +40,8 @@ class pntContourWriter {
 template <class Work>
 bool pntWriteContours(xamlShape& shape, cmnVec2 offset, Work&& work);
 
-// Adds the bits of a glyph, whose first one lies on the device pixel (x, y), to a coverage mask.
-// Rows are those of pntPlane_t: bytes from top to bottom, the most significant bit leftmost.
+// Adds a glyph's bits, which cover a place of the device, to a coverage mask. Rows run from top to
+// bottom and fill up to 32 bits; the most significant bit of a byte is leftmost.
 void pntAddGlyphBits(pntBitmap& mask, const cmnRectInt& rect, const cmnRectInt& place,
                      const uint8_t* bits, uint32_t bytesPerRow);
 
