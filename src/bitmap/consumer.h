@@ -37,7 +37,8 @@ class xpsConsumer {
     // IMO_NOTIFY_*
     virtual bool notify(uint32_t code) = 0;
 
-    // IMX_CACHE_* bits.
+    // IMX_CACHE_* bits. A device module may ask for it on the output's band worker, while the job's
+    // thread draws: the purge then has to wait for the next band.
     virtual void purgeCaches(uint32_t /*mask*/) {}
 
     virtual bool hasManualDuplex() { return false; }

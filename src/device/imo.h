@@ -646,8 +646,9 @@ enum {
 };
 typedef struct ImxSource {
     uint32_t kind; /* IMX_SOURCE_* */
-    /* MEMORY: the data; FILE: its path, narrow text; RESOURCE...: the module's handle;
-     * NONE: an ImxCmmProfile (for ImxCmmProfileQuery) */
+    /* MEMORY: the data; FILE: its path, narrow text; RESOURCE...: null, for what is built into the
+     * system, such as type "Profiles", name "sRGB.icm"; NONE: an ImxCmmProfile (for
+     * ImxCmmProfileQuery) */
     const void* location;
     uint32_t size;    /* MEMORY: bytes at the location */
     const void* type; /* RESOURCE...: text, UTF-16 for RESOURCE_WIDE */
