@@ -5,6 +5,8 @@
 
 #include "foundation/memory.h"
 
+#include <sys/mman.h>
+
 #include <atomic>
 #include <bit>
 #include <cstdint>
@@ -20,6 +22,18 @@ constexpr size_t headerSize = 16;
 constexpr size_t smallestPayload = 16;
 constexpr size_t largestPayload = (size_t{1} << 30) - 16;  // the last class ends below 2^30
 constexpr size_t smallestTail = headerSize + smallestPayload;
+
+// Blocks for many pixels come in large pages where the system has them: to get the small ones of
+// some ten megabytes takes as long as to decode an image into them.
+constexpr size_t smallestHugeBlock = size_t{4} << 20;
+
+void useLargePages(void* block, size_t size) {
+    constexpr uintptr_t page = uintptr_t{2} << 20;
+    const auto address = reinterpret_cast<uintptr_t>(block);
+    const uintptr_t begin = (address + page - 1) / page * page;
+    const uintptr_t end = (address + size) / page * page;
+    madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+}
 
 // No real request is larger; a size from a damaged file may be.
 constexpr size_t largestHeapBlock = size_t{1} << 39;
@@ -265,7 +279,12 @@ void* ImxMemAlloc(size_t size) noexcept {
         std::lock_guard guard(pool->lock);
         return ImxPoolAlloc(size, pool);
     }
-    return size > largestHeapBlock ? nullptr : std::malloc(size);
+    if (size > largestHeapBlock)
+        return nullptr;
+    void* block = std::malloc(size);
+    if (block && size >= smallestHugeBlock)
+        useLargePages(block, size);
+    return block;
 }
 
 void* ImxMemCalloc(size_t count) noexcept {
