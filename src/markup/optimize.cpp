@@ -141,6 +141,19 @@ void xamlStOptimize::iterator::updateMatrix() {
     enter(*current_);
 }
 
+cmnRect xamlStOptimize::iterator::visibleBounds() const {
+    cmnRect visible = walker_.visibleArea;
+    cmnMatrix fromDevice;
+    if (visible == cmnRectUnbounded || !walker_.deviceMatrix.invert(&fromDevice))
+        visible = cmnRectUnbounded;
+    else
+        fromDevice.transformRect(&visible);
+    for (size_t i = 1; i + 1 < levels_.size(); ++i)
+        if (xamlGeometry* clip = levels_[i].element->clip())
+            cmnRectIntersect(&visible, clip->localBounds(levels_[i].matrix, cmnRectUnbounded));
+    return visible;
+}
+
 cmnRef<xamlElement> xamlStOptimize::iterator::replaceCurrent(cmnRef<xamlElement> element) {
     xamlElement* added = element.get();
     current_->parent()->insertChildBefore(*current_, std::move(element));
@@ -236,9 +249,14 @@ void xamlStOptimize::walkBrushes(xamlElement& element, const cmnMatrix& matrix) 
         }
         const bool outerMask = insideMask, outerAnchor = insideAnchor;
         insideMask = outerMask || &use == &brushes[xamlRoleMask];
+        // Tiles show everywhere what lies in one place.
+        const cmnRect outerArea = visibleArea;
+        if (brush->tileMode() != xamlTileNone)
+            visibleArea = cmnRectUnbounded;
         walk(*brush->visual, xamlVisualTransform(*brush, matrix));
         insideMask = outerMask;
         insideAnchor = outerAnchor;
+        visibleArea = outerArea;
     }
 }
 

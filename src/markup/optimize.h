@@ -41,6 +41,11 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
         // From the current element's units, its own transform included, to those around the root;
         // multiply by the walker's deviceMatrix for device pixels.
         const cmnMatrix& matrix() const noexcept { return levels_.back().matrix; }
+        // The same without the current element's own transform.
+        const cmnMatrix& outerMatrix() const noexcept { return levels_[levels_.size() - 2].matrix; }
+        // Where content can be seen here: the visible area, less what the clips of the elements
+        // around the current one cut away. In the units around the root.
+        cmnRect visibleBounds() const;
         // After the current element's transform changed.
         void updateMatrix();
 

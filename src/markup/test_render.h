@@ -4,6 +4,7 @@
 #include <string>
 
 #include "markup/band_loop.h"
+#include "markup/brushes/handlers.h"
 #include "markup/grouping.h"
 #include "markup/optimize.h"
 #include "markup/path/strokes.h"
@@ -80,6 +81,8 @@ struct TestRender : TestDrawing {
     static void registerHandlers(xamlStOptimize& walker) {
         walker.registerHandler(xamlStOptimize::OptiRemoveInvisible);
         walker.registerHandler(xamlOptiInstantiateShared);
+        walker.registerHandler(xamlGradientToTexture);
         walker.registerHandler(xamlOptiStrokeToFill);
+        walker.registerHandler(xamlOptiSolidMaskToOpacity);
     }
 };

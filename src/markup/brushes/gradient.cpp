@@ -4,38 +4,32 @@
 #include <cfloat>
 #include <cmath>
 
-#include "markup/brushes/linear.h"
-#include "markup/brushes/radial.h"
-#include "tree/attributes.h"
-#include "xps/parts/profile.h"
+#include "config/config.h"
+#include "markup/brushes/handlers.h"
+#include "markup/brushes/profile_use.h"
+#include "markup/brushes/strips.h"
 
 namespace {
 
-constexpr xmlAttributeRow kStopRows[] = {
-    xamlRow<&xamlGradientStop_t::color, xamlColor_t::ParseColor>(u"Color", xmlNsNone, xmlRequired),
-    xamlRow<&xamlGradientStop_t::offset, xamlAttribute_t::ParseDouble>(u"Offset", xmlNsNone,
-                                                                       xmlRequired),
-};
-constexpr xamlAttributes_t kStopSchema(kStopRows);
-
 void holdProfiles(const xamlGradientStops& stops) {
     for (const xamlGradientStop_t& stop : stops)
-        if (stop.color.profile)
-            stop.color.profile->addRef();
+        xamlHoldProfile(stop.color.profile);
 }
 
 void dropProfiles(const xamlGradientStops& stops) {
     for (const xamlGradientStop_t& stop : stops)
-        if (stop.color.profile)
-            stop.color.profile->release();
+        xamlDropProfile(stop.color.profile);
+}
+
+cmnRef<xamlMatrix> cloneTransform(const xamlMatrix& transform, xamlStClone& walker,
+                                  const char* location) {
+    return cmnRef<xamlMatrix>::adopt(
+        static_cast<xamlMatrix*>(xamlResolveAgain(transform, walker, xamlResourceClass::Matrix,
+                                                  location, "Failed to resolve matrix resource")
+                                     .detach()));
 }
 
 }  // namespace
-
-bool xamlGradientStop_t::Parse(xamlStParse& walker, const xmlAttributes& attributes,
-                               xamlGradientStop_t& out) {
-    return kStopSchema.parse(walker, attributes, &out);
-}
 
 xamlGradientBrush::xamlGradientBrush(xamlKind kind, Properties properties)
     : xamlBrush(kind),
@@ -60,11 +54,8 @@ xamlGradientBrush::xamlGradientBrush(const xamlGradientBrush& other, xamlStClone
       spread_(other.spread_),
       scRgbInterpolation_(other.scRgbInterpolation_) {
     if (other.transform_)
-        transform_ = cmnRef<xamlMatrix>::adopt(static_cast<xamlMatrix*>(
-            xamlResolveAgain(*other.transform_, walker, xamlResourceClass::Matrix,
-                             "xamlGradientBrush::xamlGradientBrush",
-                             "Failed to resolve matrix resource")
-                .detach()));
+        transform_ =
+            cloneTransform(*other.transform_, walker, "xamlGradientBrush::xamlGradientBrush");
     setStops(other.stops_);
 }
 
@@ -86,28 +77,67 @@ uint32_t xamlGradientBrush::gradientFeatureBits() const {
     return xamlFeatureColor | (transparent ? uint32_t{xamlFeatureTransparency} : 0);
 }
 
-bool xamlGradientBrush::writeAsValue(xamlStWrite&, xmlAttributes& attributes,
-                                     std::u16string_view name) {
-    if (!isShared())
-        return false;
-    xamlAttribute_t::writeRscRef(attributes, name, *this);
+void xamlGradientBrush::instantiateShared(uint32_t mask) {
+    if (mask == xamlFeatureAll && transform_ && transform_->isShared())
+        transform_ = xamlCopy(*transform_);
+}
+
+void xamlGradientBrush::trackResources(xamlTrackSet& used) {
+    if (transform_ && transform_->isShared())
+        used.insert(transform_.get());
+}
+
+void xamlGradientBrush::rescope(xamlStClone& walker) {
+    if (transform_ && transform_->isShared())
+        transform_ = cloneTransform(*transform_, walker, "xamlGradientBrush::rescope");
+}
+
+void xamlGradientBrush::applyTransform(const cmnMatrix& matrix) {
+    const cmnMatrix all = xamlTransformUnder(transform_.get(), matrix);
+    transform_ = all.identity ? nullptr : cmnMake<xamlMatrix>(all);
+}
+
+void xamlGradientBrush::addRefParts() {
+    holdProfiles(stops_);
+}
+
+void xamlGradientBrush::releaseParts() {
+    dropProfiles(stops_);
+}
+
+bool xamlGradientBrush::collectPendingParts(std::vector<opcPart*>& parts) {
+    for (const xamlGradientStop_t& stop : stops_)
+        xamlCollectPending(stop.color.profile, parts);
     return true;
 }
 
-cmnRef<xamlLinearGradientBrush> xamlLinearGradientBrush::Parse(xamlStParse& walker,
-                                                               const xmlAttributes&, bool) {
-    walker.fail("xamlLinearGradientBrush::Parse", "%ls[%u]: Gradients cannot be read yet");
+void xamlGradientBrush::collectParts(xamlStWrite& walker) {
+    for (const xamlGradientStop_t& stop : stops_)
+        xamlCountProfile(stop.color.profile, walker);
 }
 
-bool xamlLinearGradientBrush::writeAttributes(xamlStWrite&) {
-    return false;
+cmnRef<xamlBrush> xamlGradientBrush::fillTexture(xamlStOptimize& walker, const cmnMatrix& matrix,
+                                                 const cmnRect& bounds) const {
+    const xamlGradientRamp ramp(*this, walker.colors, bounds);
+    xamlGradientStrips strips(walker, matrix, bounds, opacity_);
+    const bool radial = kind() == xamlKindRadialGradientBrush;
+    const uint32_t tolerance = xamlToleranceFromGranularity(
+        walker.configuration.flattenGranularity(radial), std::min(walker.xRes, walker.yRes));
+    flatten(ramp, xamlTransformUnder(transform_.get(), strips.toDevice()), tolerance, strips);
+    return strips.toBrush();
 }
 
-cmnRef<xamlRadialGradientBrush> xamlRadialGradientBrush::Parse(xamlStParse& walker,
-                                                               const xmlAttributes&, bool) {
-    walker.fail("xamlRadialGradientBrush::Parse", "%ls[%u]: Gradients cannot be read yet");
-}
-
-bool xamlRadialGradientBrush::writeAttributes(xamlStWrite&) {
-    return false;
+void xamlGradientToTexture(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
+    xamlElement& element = *at.current();
+    const auto isGradient = [](const xamlUse<xamlBrush>& use) {
+        return use && xamlIsGradient(use->kind());
+    };
+    const std::span<xamlUse<xamlBrush>> brushes = element.brushes();
+    if (std::none_of(brushes.begin(), brushes.end(), isGradient))
+        return;
+    // Anew, since other handlers may have moved the element.
+    const cmnRect bounds = element.localBounds(at.outerMatrix(), at.visibleBounds());
+    for (xamlUse<xamlBrush>& use : brushes)
+        if (isGradient(use))
+            use = static_cast<xamlGradientBrush&>(*use).fillTexture(walker, at.matrix(), bounds);
 }

@@ -9,6 +9,9 @@
 #include "tree/resource.h"
 #include "tree/transform.h"
 
+class xamlGradientRamp;
+class xamlGradientStrips;
+class xamlStOptimize;
 class xamlStParse;
 
 struct xamlGradientStop_t {
@@ -18,6 +21,7 @@ struct xamlGradientStop_t {
     // The attributes of a GradientStop element. False after an event.
     static bool Parse(xamlStParse& walker, const xmlAttributes& attributes,
                       xamlGradientStop_t& out);
+    bool writeAttributes(xamlStWrite& walker) const;
 };
 using xamlGradientStops = std::vector<xamlGradientStop_t, cmnAllocator<xamlGradientStop_t>>;
 
@@ -38,13 +42,35 @@ class xamlGradientBrush : public xamlBrush {
         bool scRgbInterpolation = false;
     };
 
+    static void ParseSpreadMethod(xamlStParse& walker, std::u16string_view value, uint32_t& out);
+    static void ParseClrIntMode(xamlStParse& walker, std::u16string_view value, bool& scRgb);
+    // Only "Absolute" passes.
+    static void ParseMappingMode(xamlStParse& walker, std::u16string_view value, bool&);
+
+    // The brush that paints as this one does, for one element. `matrix` leads from the element's
+    // units to the page's; only what lies in the bounds, in the page's units, will be painted.
+    cmnRef<xamlBrush> fillTexture(xamlStOptimize& walker, const cmnMatrix& matrix,
+                                  const cmnRect& bounds) const;
+
     float opacity() const override { return opacity_; }
     xamlMatrix* renderTransform() const override { return transform_.get(); }
     void setRenderTransform(cmnRef<xamlMatrix> transform) { transform_ = std::move(transform); }
 
+    uint32_t spread() const noexcept { return spread_; }
+    bool scRgbInterpolation() const noexcept { return scRgbInterpolation_; }
     const xamlGradientStops& stops() const noexcept { return stops_; }
     // The brush holds their profiles.
     void setStops(xamlGradientStops stops);
+
+    void instantiateShared(uint32_t mask) override;
+    void trackResources(xamlTrackSet& used) override;
+    void rescope(xamlStClone& walker) override;
+    // Becomes part of the brush's own transform.
+    void applyTransform(const cmnMatrix& matrix) override;
+    void addRefParts() override;
+    void releaseParts() override;
+    bool collectPendingParts(std::vector<opcPart*>& parts) override;
+    void collectParts(xamlStWrite& walker) override;
 
     void draw(const cmnRectInt&, xamlStDraw&, pntBitmap*, pntBitmap*, float, pntBitmap&,
               uint32_t&) override {}
@@ -59,6 +85,15 @@ class xamlGradientBrush : public xamlBrush {
 
     // xamlFeatureColor, and xamlFeatureTransparency when something shines through.
     uint32_t gradientFeatureBits() const;
+
+    // The work of fillTexture: `toDevice` leads from the brush's units to the device. Strips are
+    // at least `tolerance` pixels wide.
+    virtual void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice,
+                         uint32_t tolerance, xamlGradientStrips& strips) const = 0;
+
+    // Writes the element with what both kinds have in common, besides the given attributes.
+    bool writeGradient(xamlStWrite& walker, std::u16string_view element,
+                       xmlAttributes& attributes) const;
 
     xamlGradientStops stops_;
     cmnRef<xamlMatrix> transform_;

@@ -27,6 +27,10 @@ class xamlLinearGradientBrush : public xamlGradientBrush {
     }
     bool writeAttributes(xamlStWrite& walker) override;
 
+  protected:
+    void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice, uint32_t tolerance,
+                 xamlGradientStrips& strips) const override;
+
   private:
     cmnVec2 start_;
     cmnVec2 end_;

@@ -31,6 +31,10 @@ class xamlRadialGradientBrush : public xamlGradientBrush {
     }
     bool writeAttributes(xamlStWrite& walker) override;
 
+  protected:
+    void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice, uint32_t tolerance,
+                 xamlGradientStrips& strips) const override;
+
   private:
     cmnVec2 center_;
     cmnVec2 origin_;

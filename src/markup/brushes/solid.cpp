@@ -5,9 +5,10 @@
 #include <optional>
 
 #include "foundation/xml_writer.h"
+#include "markup/brushes/handlers.h"
+#include "markup/brushes/profile_use.h"
 #include "markup/draw_walker.h"
 #include "tree/attributes.h"
-#include "xps/parts/profile.h"
 
 namespace {
 
@@ -29,19 +30,16 @@ xamlSolidColorBrush::xamlSolidColorBrush(const xamlColor_t& color, float opacity
     : xamlBrush(xamlKindSolidColorBrush), color_(color) {
     if (opacity != 1.0f)
         color_.value.alpha *= opacity;
-    if (color_.profile)
-        color_.profile->addRef();
+    xamlHoldProfile(color_.profile);
 }
 
 xamlSolidColorBrush::xamlSolidColorBrush(const xamlSolidColorBrush& other)
     : xamlBrush(other), color_(other.color_) {
-    if (color_.profile)
-        color_.profile->addRef();
+    xamlHoldProfile(color_.profile);
 }
 
 xamlSolidColorBrush::~xamlSolidColorBrush() {
-    if (color_.profile)
-        color_.profile->release();
+    xamlDropProfile(color_.profile);
 }
 
 cmnRef<xamlSolidColorBrush> xamlSolidColorBrush::Parse(xamlStParse& walker,
@@ -76,6 +74,23 @@ uint32_t xamlSolidColorBrush::featureBits(bool) {
     return transparency | (samples[0] == 0 || samples[0] == 255 ? xamlFeatureBw : xamlFeatureGray);
 }
 
+void xamlSolidColorBrush::addRefParts() {
+    xamlHoldProfile(color_.profile);
+}
+
+void xamlSolidColorBrush::releaseParts() {
+    xamlDropProfile(color_.profile);
+}
+
+bool xamlSolidColorBrush::collectPendingParts(std::vector<opcPart*>& parts) {
+    xamlCollectPending(color_.profile, parts);
+    return true;
+}
+
+void xamlSolidColorBrush::collectParts(xamlStWrite& walker) {
+    xamlCountProfile(color_.profile, walker);
+}
+
 void xamlSolidColorBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
                                pntBitmap* opacityMask, float opacity, pntBitmap& target,
                                uint32_t& hints) {
@@ -108,10 +123,13 @@ void xamlSolidColorBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBi
 
 bool xamlSolidColorBrush::writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,
                                        std::u16string_view name) {
-    if (isShared())
-        xamlAttribute_t::writeRscRef(attributes, name, *this);
-    else
+    if (!isShared()) {
         color_.writeAsAttribute(walker, attributes, name);
+        return true;
+    }
+    xamlAttribute_t::writeRscRef(attributes, name, *this);
+    if (walker.pageMode)
+        collectParts(walker);
     return true;
 }
 
@@ -122,4 +140,14 @@ bool xamlSolidColorBrush::writeAttributes(xamlStWrite& walker) {
         attributes.add(u"Key", walker.key(), resourceKey());
     return walker.writer.beginElement(u"SolidColorBrush", walker.xps(), &attributes) &&
            walker.writer.endElement(u"SolidColorBrush", walker.xps());
+}
+
+void xamlOptiSolidMaskToOpacity(xamlStOptimize&, xamlStOptimize::iterator& at, void*) {
+    xamlElement& element = *at.current();
+    const xamlBrush* mask = element.opacityMask();
+    if (!mask || mask->kind() != xamlKindSolidColorBrush)
+        return;
+    const xamlColor_t& color = static_cast<const xamlSolidColorBrush*>(mask)->color();
+    element.setOpacity(element.opacity() * color.value.alpha);
+    element.setOpacityMask(nullptr);
 }

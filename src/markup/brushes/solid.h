@@ -28,6 +28,10 @@ class xamlSolidColorBrush : public xamlBrush {
     cmnRef<xamlNode> clone(xamlStClone&) const override { return copy(); }
     uint32_t featureBits(bool recompute = false) override;
     bool isShareable() const override { return true; }
+    void addRefParts() override;
+    void releaseParts() override;
+    bool collectPendingParts(std::vector<opcPart*>& parts) override;
+    void collectParts(xamlStWrite& walker) override;
 
     void draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
               pntBitmap* opacityMask, float opacity, pntBitmap& target, uint32_t& hints) override;
