@@ -11,9 +11,11 @@
 #include "markup/elements/fixed_page.h"
 #include "markup/factory.h"
 
-// Reads and writes pages for tests, without a package.
+// Reads and writes pages for tests. Only pages that refer to parts need a package.
 struct TestMarkup {
-    TestMarkup() { log.emplace().activate(); }
+    explicit TestMarkup(opcPackage* package = nullptr) : part(u"/page", opcKindFixedPage, package) {
+        log.emplace().activate();
+    }
 
     // A page of 800 x 1000 with the given content.
     static std::string page(std::string_view content) {
@@ -49,5 +51,5 @@ struct TestMarkup {
 
     std::optional<cmnErrorLog> log;
     xmlNamespaceTbl namespaces;
-    opcPart part{u"/page", opcKindFixedPage, nullptr};
+    opcPart part;
 };
