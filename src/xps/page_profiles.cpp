@@ -39,46 +39,38 @@ struct Default {
     uint32_t channels;
     uint32_t builtIn;
     const char16_t* parameter;
-    const ptParameterUse& (ptSourceColorProfile::*uri)() const noexcept;
-    const ptParameterUse& (ptSourceColorProfile::*embedded)() const noexcept;
-    bool (pntColorMgr::*install)(xpsProfile*);
 };
+constexpr Default cmykDefault{"CMYK", 4, pntSpaceNone, ptSourceColorProfile::cmykParamName};
+constexpr Default rgbDefault{"RGB", 3, pntSpaceSrgb, ptSourceColorProfile::rgbParamName};
+constexpr char defaultsLocation[] = "xpsConsumer::setDefaultProfiles";
 
-constexpr Default defaults[] = {
-    {"CMYK", 4, pntSpaceNone, ptSourceColorProfile::cmykParamName, &ptSourceColorProfile::cmykUri,
-     &ptSourceColorProfile::cmykEmbedded, &pntColorMgr::setProfileCmyk},
-    {"RGB", 3, pntSpaceSrgb, ptSourceColorProfile::rgbParamName, &ptSourceColorProfile::rgbUri,
-     &ptSourceColorProfile::rgbEmbedded, &pntColorMgr::setProfileRgb},
-};
-
-// Null after an event.
-xpsProfile* choose(xpsPackage& package, const ptTicket* ticket, const Default& wanted) {
-    static constexpr char location[] = "xpsConsumer::setDefaultProfiles";
-    const auto* setting = ticket ? ticket->get<ptPageSourceColorProfile>() : nullptr;
+// The ticket's profile, by its part or with its data, else the built-in one. Null after an event.
+xpsProfile* choose(xpsPackage& package, const ptTicket& ticket, const Default& wanted,
+                   const ptParameterUse& uri, const ptParameterUse& data) {
     xpsProfile* profile = package.builtInProfile(wanted.builtIn);
-    if (!setting)
-        return profile;
-    if (const ptParameterUse& uri = (setting->*wanted.uri)()) {
+    if (uri) {
         profile = profileAt(package, uri.string());
         if (!profile)
-            refuse(0, location,
+            refuse(0, defaultsLocation,
                    "Unable to locate default %s profile part referenced in ticket; uri: %ls",
                    wanted.name, uri.string());
-    } else if (const ptParameterUse& data = (setting->*wanted.embedded)()) {
+    } else if (data) {
         profile = profileFrom(package, data.string(), wanted.parameter);
         if (!profile)
-            refuse(0, location, "Failed to create a %s profile from embedded data; uri: %ls",
-                   wanted.name, ticket->name());
+            refuse(0, defaultsLocation,
+                   "Failed to create a %s profile from embedded data; uri: %ls", wanted.name,
+                   ticket.name());
     }
     if (!profile)
         return nullptr;
 
     uint32_t channels = 0;
     if (!profile->componentCount(channels)) {
-        refuse(8, location, "Failed to retrieve component count from default %s profile; uri: %ls",
-               wanted.name, profile->name());
+        refuse(8, defaultsLocation,
+               "Failed to retrieve component count from default %s profile; uri: %ls", wanted.name,
+               profile->name());
     } else if (channels != wanted.channels) {
-        refuse(8, location,
+        refuse(8, defaultsLocation,
                "Default %s profile does not have requisite number of components; uri: %ls, cnt: %d",
                wanted.name, profile->name(), channels);
     } else {
@@ -87,20 +79,26 @@ xpsProfile* choose(xpsPackage& package, const ptTicket* ticket, const Default& w
     return nullptr;
 }
 
+bool refuseDefault(const Default& wanted, const xpsProfile& profile) {
+    return refuse(8, defaultsLocation,
+                  "Failed to add default %s profile to color manager; uri: %ls", wanted.name,
+                  profile.name());
+}
+
 }  // namespace
 
 bool xpsSetDefaultProfiles(xpsPackage& package, pntColorMgr& colors, const ptTicket* ticket) {
+    xpsProfile* cmyk = package.builtInProfile(cmykDefault.builtIn);
+    xpsProfile* rgb = package.builtInProfile(rgbDefault.builtIn);
     // Both or none are changed.
-    xpsProfile* profiles[2];
-    for (uint32_t i = 0; i < 2; ++i)
-        if (!(profiles[i] = choose(package, ticket, defaults[i])))
+    if (const auto* source = ticket ? ticket->get<ptPageSourceColorProfile>() : nullptr) {
+        cmyk = choose(package, *ticket, cmykDefault, source->cmykUri(), source->cmykEmbedded());
+        rgb = choose(package, *ticket, rgbDefault, source->rgbUri(), source->rgbEmbedded());
+        if (!cmyk || !rgb)
             return false;
-    for (uint32_t i = 0; i < 2; ++i)
-        if (!(colors.*defaults[i].install)(profiles[i]))
-            return refuse(8, "xpsConsumer::setDefaultProfiles",
-                          "Failed to add default %s profile to color manager; uri: %ls",
-                          defaults[i].name, profiles[i]->name());
-    return true;
+    }
+    return (colors.setProfileCmyk(cmyk) || refuseDefault(cmykDefault, *cmyk)) &&
+           (colors.setProfileRgb(rgb) || refuseDefault(rgbDefault, *rgb));
 }
 
 bool xpsSetBlendProfile(xpsPackage& package, pntColorMgr& colors, const ptTicket* ticket) {
