@@ -5,6 +5,7 @@
 
 #include "markup/band_loop.h"
 #include "markup/brushes/handlers.h"
+#include "markup/brushes/tiled_rewrite.h"
 #include "markup/grouping.h"
 #include "markup/optimize.h"
 #include "markup/path/strokes.h"
@@ -42,11 +43,15 @@ struct TestRender : TestDrawing {
         page->instantiateShared(xamlFeatureLinearGradient | xamlFeatureRadialGradient |
                                 xamlFeatureStroke | xamlFeatureBezier | xamlFeatureArc);
         page->localBounds({}, {0, 0, page->width, page->height});
-        registerHandlers(walker);
+        uint64_t copied = 0;
+        registerHandlers(walker, copied);
         walker.walk(*page);
         walker.handlersClear();
         page->applyTransform(device);
+        walker.deviceMatrix = {};
         page->localBounds({}, walker.visibleArea);
+        walker.registerHandler(xamlVisualBrushToSolid);
+        walker.walk(*page);
         if (page->featureBits(true) & xamlFeatureTransparency)
             xamlGroupTransparency(*page, configuration);
     }
@@ -73,14 +78,17 @@ struct TestRender : TestDrawing {
         std::fclose(file);
     }
 
-    TestMarkup markup;
+    TestMarkup markup{&package.package};
     cmnMatrix device;
     cmnRef<xamlFixedPage> page;
 
   private:
-    static void registerHandlers(xamlStOptimize& walker) {
+    static void registerHandlers(xamlStOptimize& walker, uint64_t& copied) {
         walker.registerHandler(xamlStOptimize::OptiRemoveInvisible);
         walker.registerHandler(xamlOptiInstantiateShared);
+        walker.registerHandler(xamlImageBrushToSolid);
+        walker.registerHandler(xamlVisualBrushUnfold, 0, &copied);
+        walker.registerHandler(xamlVisualBrushTinyTiles);
         walker.registerHandler(xamlGradientToTexture);
         walker.registerHandler(xamlOptiStrokeToFill);
         walker.registerHandler(xamlOptiSolidMaskToOpacity);

@@ -3,6 +3,7 @@
 #include "markup/brushes/tiled.h"
 
 class cfgBase;
+class pntImage;
 class xpsImage;
 class xpsProfile;
 
@@ -17,21 +18,42 @@ class xamlImageBrush : public xamlTiledBrush {
 
     static cmnRef<xamlImageBrush> Parse(xamlStParse& walker, const xmlAttributes& attributes,
                                         bool asResource);
+    struct Source {
+        xpsImage* image = nullptr;
+        xpsProfile* profile = nullptr;
+    };
+    // The name of an image part, or "{ColorConvertedBitmap image profile}". Counts a use of each.
+    static void ParseImageUri(xamlStParse& walker, std::u16string_view value, Source& out);
 
     xpsImage& image() const noexcept { return *image_; }
     xpsProfile* profile() const noexcept { return profile_; }
+    // The image as one that can be drawn; throws when it is none.
+    pntImage& drawable() const;
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlImageBrush>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {
         return cmnMake<xamlImageBrush>(*this, walker);
     }
     uint32_t featureBits(bool recompute = false) override;
+    cmnRect localBounds(const cmnMatrix& transform, const cmnRect& clip) override;
+
+    void addRefParts() override;
+    void releaseParts() override;
+    bool collectPendingParts(std::vector<opcPart*>& parts) override;
+    void collectParts(xamlStWrite& walker) override;
 
     void draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
               pntBitmap* opacityMask, float opacity, pntBitmap& target, uint32_t& hints) override;
     bool writeAttributes(xamlStWrite& walker) override;
 
+  protected:
+    void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
+                    pntBitmap& pixels, pntBitmap& coverage) override;
+
   private:
+    cmnRect contentShare() const;
+    void drawOnce(const xamlBrushJob& job);
+
     xpsImage* image_;  // the brush holds one reference on each part
     xpsProfile* profile_;
 };

@@ -1,17 +1,23 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "tree/brush.h"
 #include "tree/resource.h"
 #include "tree/transform.h"
 
+class pntColorMgr;
 class xamlStParse;
+class xamlTile;
+class xamlTiler;
+struct pntFormat_t;
+struct xamlBrushJob;
 
 enum xamlTileMode : uint32_t {
     xamlTileNone = 0,
     xamlTilePlain = 1,
-    xamlTileFlipX = 2,
+    xamlTileFlipX = 2,  // every other tile is mirrored
     xamlTileFlipY = 3,
     xamlTileFlipXY = 4,
 };
@@ -37,11 +43,26 @@ class xamlTiledBrush : public xamlBrush {
     void setRenderTransform(cmnRef<xamlMatrix> transform) { transform_ = std::move(transform); }
     const cmnRect& deviceBounds() const override { return bounds_; }
     cmnRect localBounds(const cmnMatrix& transform, const cmnRect& clip) override;
+    void applyTransform(const cmnMatrix& matrix) override;
 
     const cmnRect& viewbox() const noexcept { return viewbox_; }
     const cmnRect& viewport() const noexcept { return viewport_; }
     xamlTileMode tileMode() const noexcept { return tileMode_; }
+    // From the viewport to wherever the matrix leads.
+    cmnMatrix transformUnder(const cmnMatrix& matrix) const {
+        return xamlTransformUnder(transform_.get(), matrix);
+    }
+    // Viewbox and viewport have an area.
+    bool hasArea() const { return !cmnRectIsEmpty(viewbox_) && !cmnRectIsEmpty(viewport_); }
 
+    // Whether tiles are too small to be seen under a matrix: one edge or diagonal is shorter than a
+    // pixel, or one (with allEdges: both edges or both diagonals) shorter than the threshold of its
+    // direction.
+    bool isTinyTile(const cmnMatrix& matrix, cmnVec2 thresholds, bool allEdges) const;
+
+    void rescope(xamlStClone& walker) override;
+    void instantiateShared(uint32_t mask) override;
+    void trackResources(xamlTrackSet& used) override;
     bool writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,
                       std::u16string_view name) override;
 
@@ -49,6 +70,21 @@ class xamlTiledBrush : public xamlBrush {
     xamlTiledBrush(xamlKind kind, Properties properties);
     xamlTiledBrush(const xamlTiledBrush& other);
     xamlTiledBrush(const xamlTiledBrush& other, xamlStClone& walker);
+    ~xamlTiledBrush() override;
+
+    void writeTileAttributes(xamlStWrite& walker, xmlAttributes& attributes) const;
+
+    // Drawing, see tile_paint.h.
+
+    // The format in which content is rendered that goes into a bitmap of another one.
+    static const pntFormat_t& _renderFormat(const pntFormat_t& target, const pntColorMgr& colors,
+                                            bool tagged);
+    // Paints all tiles that lie in the job's rectangle, in a format from the one above.
+    void drawTiles(const xamlBrushJob& job, const xamlTiler& tiler, const pntFormat_t& format);
+    // Draws a part of one tile into two transparent bitmaps that begin at the part's corner. It is
+    // counted from the corner of the box around the tile.
+    virtual void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
+                            pntBitmap& pixels, pntBitmap& coverage) = 0;
 
     cmnRef<xamlMatrix> transform_;
     cmnRect bounds_{0, 0, 0, 0};
@@ -56,4 +92,7 @@ class xamlTiledBrush : public xamlBrush {
     cmnRect viewport_;
     float opacity_;
     xamlTileMode tileMode_;
+
+  private:
+    std::unique_ptr<xamlTile> tiles_[4];  // by their flips; kept from band to band
 };

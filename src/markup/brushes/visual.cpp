@@ -1,5 +1,7 @@
 #include "markup/brushes/visual.h"
 
+#include "foundation/xml_writer.h"
+#include "markup/elements/visual.h"
 #include "tree/attributes.h"
 
 namespace {
@@ -29,20 +31,32 @@ constexpr xmlAttributeRow kRows[] = {
 };
 constexpr xamlAttributes_t kSchema(kRows);
 
+cmnRef<xamlElement> resolved(const xamlUse<xamlElement>& visual, xamlStClone& walker,
+                             const char* location, const char* what) {
+    if (!visual)
+        return nullptr;
+    return cmnRef<xamlElement>::adopt(static_cast<xamlElement*>(
+        xamlResolveAgain(*visual, walker, xamlResourceClass::Visual, location, what).detach()));
+}
+
 }  // namespace
 
 xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other)
-    : xamlTiledBrush(other), visual(other.visual.copy()) {}
+    : xamlTiledBrush(other),
+      visual(other.visual.copy()),
+      fineStrips(other.fineStrips),
+      unfolded_(other.unfolded_),
+      tiny_(other.tiny_),
+      settled_(other.settled_) {}
 
 xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other, xamlStClone& walker)
-    : xamlTiledBrush(other, walker) {
-    if (other.visual)
-        visual = cmnRef<xamlElement>::adopt(static_cast<xamlElement*>(
-            xamlResolveAgain(*other.visual, walker, xamlResourceClass::Visual,
-                             "xamlVisualBrush::xamlVisualBrush",
-                             "Failed to resolve visual resource")
-                .detach()));
-}
+    : xamlTiledBrush(other, walker),
+      visual(resolved(other.visual, walker, "xamlVisualBrush::xamlVisualBrush",
+                      "Failed to resolve visual resource")),
+      fineStrips(other.fineStrips),
+      unfolded_(other.unfolded_),
+      tiny_(other.tiny_),
+      settled_(other.settled_) {}
 
 cmnRef<xamlVisualBrush> xamlVisualBrush::Parse(xamlStParse& walker, const xmlAttributes& attributes,
                                                bool asResource) {
@@ -58,7 +72,67 @@ cmnRef<xamlVisualBrush> xamlVisualBrush::Parse(xamlStParse& walker, const xmlAtt
     return cmnMake<xamlVisualBrush>(std::move(properties), std::move(record.visual));
 }
 
+void xamlVisualBrush::rescope(xamlStClone& walker) {
+    xamlTiledBrush::rescope(walker);
+    if (!visual)
+        return;
+    if (visual->isShared())
+        visual = resolved(visual, walker, "xamlVisualBrush::rescope", "Failed to resolve visual");
+    else
+        visual->rescope(walker);
+}
+
+void xamlVisualBrush::instantiateShared(uint32_t mask) {
+    xamlTiledBrush::instantiateShared(mask);
+    if (!visual)
+        return;
+    if (visual->isShared() && visual->featureBits() & mask)
+        visual.instantiate();
+    else if (!visual->isShared())
+        visual->instantiateShared(mask);
+}
+
+void xamlVisualBrush::trackResources(xamlTrackSet& used) {
+    xamlTiledBrush::trackResources(used);
+    if (visual && (!visual->isShared() || used.insert(visual.get()).second))
+        visual->trackResources(used);
+}
+
+uint32_t xamlVisualBrush::featureBits(bool) {
+    if (!visual)
+        return 0;
+    return visual->featureBits() | (opacity_ != 1.0f ? uint32_t{xamlFeatureTransparency} : 0) |
+           (tiny_ ? uint32_t{xamlFeatureMarkedVisual} : 0);
+}
+
+void xamlVisualBrush::addRefParts() {
+    if (visual)
+        visual->addRefParts();
+}
+
+void xamlVisualBrush::releaseParts() {
+    if (visual)
+        visual->releaseParts();
+}
+
+bool xamlVisualBrush::collectPendingParts(std::vector<opcPart*>& parts) {
+    return !visual || visual->collectPendingParts(parts);
+}
+
+void xamlVisualBrush::collectParts(xamlStWrite& walker) {
+    if (visual)
+        visual->collectParts(walker);
+}
+
+bool xamlVisualBrush::prepareTextures(xamlStDraw& walker) {
+    return !visual || visual->prepareTextures(walker);
+}
+
+// ------------------------------------------------------------------------------------- geometry
+
 cmnMatrix xamlVisualBrush::visualMatrix() const {
+    if (!hasArea())
+        return {0, 0, 0, 0, 0, 0};
     cmnMatrix matrix;
     matrix.translate(-viewbox_.x0, -viewbox_.y0);
     matrix.scale(cmnRectWidth(viewport_) / cmnRectWidth(viewbox_),
@@ -67,15 +141,64 @@ cmnMatrix xamlVisualBrush::visualMatrix() const {
     return matrix;
 }
 
-uint32_t xamlVisualBrush::featureBits(bool) {
-    return visual ? visual->featureBits() | (opacity() != 1.0f ? uint32_t{xamlFeatureTransparency} : 0) : 0;
+// From the visual's units to where it is drawn: to its place on the device, or, as a tile, to
+// pixels counted from the corner of the box around the tile. Tiles that lie far away, too, are
+// drawn exactly then.
+cmnMatrix xamlVisualBrush::contentMatrix(const cmnMatrix& toDevice) const {
+    cmnMatrix matrix = visualMatrix();
+    if (!isTiled() || !hasArea()) {
+        matrix.multiply(toDevice);
+        return matrix;
+    }
+    cmnMatrix linear;
+    if (!toDevice.identity)
+        linear.set(toDevice.m11, toDevice.m12, toDevice.m21, toDevice.m22, 0, 0);
+    cmnRect box{0, 0, cmnRectWidth(viewport_), cmnRectHeight(viewport_)};
+    linear.transformRect(&box);
+    matrix = cmnMatrix();
+    matrix.translate(-viewbox_.x0, -viewbox_.y0);
+    matrix.scale(cmnRectWidth(viewport_) / cmnRectWidth(viewbox_),
+                 cmnRectHeight(viewport_) / cmnRectHeight(viewbox_));
+    matrix.multiply(linear);
+    matrix.translate(-box.x0, -box.y0);
+    return matrix;
 }
 
-void xamlVisualBrush::draw(const cmnRectInt&, xamlStDraw&, pntBitmap*, pntBitmap*, float,
-                           pntBitmap&, uint32_t&) {
-    throw cmnException("xamlVisualBrush::draw", "Brushes cannot paint yet");
+cmnRect xamlVisualBrush::localBounds(const cmnMatrix& transform, const cmnRect& clip) {
+    if (!visual || !hasArea())
+        return bounds_ = cmnRectEmpty;
+    const cmnMatrix toDevice = transformUnder(transform);
+    const cmnMatrix content = settled_ ? transform : contentMatrix(toDevice);
+    if (tileMode_ != xamlTileNone) {
+        const cmnRect all = visual->localBounds(content, cmnRectUnbounded);
+        return bounds_ = cmnRectIsEmpty(all) ? cmnRectEmpty : clip;
+    }
+    cmnRect area = viewport_;
+    toDevice.transformRect(&area);
+    cmnRectIntersect(&area, clip);
+    return bounds_ = cmnRectIntersectTo(visual->localBounds(content, area), area);
 }
 
-bool xamlVisualBrush::writeAttributes(xamlStWrite&) {
+void xamlVisualBrush::applyTransform(const cmnMatrix& matrix) {
+    xamlTiledBrush::applyTransform(matrix);
+    if (settled_ && visual)
+        visual->applyTransform(matrix);
+}
+
+// --------------------------------------------------------------------------------------- writing
+
+bool xamlVisualBrush::writeAttributes(xamlStWrite& walker) try {
+    xmlAttributes attributes;
+    writeTileAttributes(walker, attributes);
+    xamlPropertyWriter out(walker, attributes);
+    if (visual && visual->isShared()) {
+        xamlAttribute_t::writeRscRef(attributes, u"Visual", *visual);
+        if (walker.pageMode)
+            visual->collectParts(walker);
+    } else {
+        out.addElement(u"Visual", visual.get());
+    }
+    return out.begin(u"VisualBrush") && walker.writer.endElement(u"VisualBrush", walker.xps());
+} catch (const std::exception&) {
     return false;
 }

@@ -3,7 +3,12 @@
 #include "markup/brushes/tiled.h"
 #include "tree/element.h"
 
+class xamlStOptimize;
+
 // Paints with a canvas, a path or a run of text.
+//
+// Up to the first drawing the visual has its own units and contentMatrix() leads from them to the
+// device. Drawing moves that transform and the brush's opacity into the visual, once.
 class xamlVisualBrush : public xamlTiledBrush {
   public:
     explicit xamlVisualBrush(Properties properties, cmnRef<xamlElement> visual = nullptr)
@@ -22,14 +27,53 @@ class xamlVisualBrush : public xamlTiledBrush {
     // From the visual's units to the brush's: the viewbox onto the viewport.
     cmnMatrix visualMatrix() const;
 
+    // For passes over pages (tiled_rewrite.h), on brushes and visuals that nobody else uses.
+
+    // Cuts the visual to the viewbox, and turns mirrored tiles into plain ones, two or four times
+    // as large, that hold mirrored copies. `copied` counts the nodes of these on a page; throws,
+    // with an event, when they are too many.
+    void unfoldTiles(uint64_t& copied);
+    // Lays the visual out on a square of 200 pixels, where the tiles are too small to be drawn.
+    // `matrix` is that of the element.
+    void makeTiny(const cmnMatrix& matrix);
+    bool isTiny() const { return tiny_; }
+    // The mean of the visual, as it is laid out under the element's matrix; that may change it.
+    cmnRef<xamlBrush> flattenToSolid(xamlStOptimize& walker, const cmnMatrix& matrix);
+
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlVisualBrush>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {
         return cmnMake<xamlVisualBrush>(*this, walker);
     }
+    void rescope(xamlStClone& walker) override;
+    void instantiateShared(uint32_t mask) override;
+    void trackResources(xamlTrackSet& used) override;
     uint32_t featureBits(bool recompute = false) override;
+    cmnRect localBounds(const cmnMatrix& transform, const cmnRect& clip) override;
+    void applyTransform(const cmnMatrix& matrix) override;
+
+    void addRefParts() override;
+    void releaseParts() override;
+    bool collectPendingParts(std::vector<opcPart*>& parts) override;
+    void collectParts(xamlStWrite& walker) override;
+    bool prepareTextures(xamlStDraw& walker) override;
 
     void draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
               pntBitmap* opacityMask, float opacity, pntBitmap& target, uint32_t& hints) override;
     bool writeAttributes(xamlStWrite& walker) override;
+
+  protected:
+    void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
+                    pntBitmap& pixels, pntBitmap& coverage) override;
+
+  private:
+    bool isTiled() const { return tileMode_ != xamlTileNone && !tiny_; }
+    cmnMatrix contentMatrix(const cmnMatrix& toDevice) const;
+    void settle();
+    void drawDirectly(const xamlBrushJob& job, const cmnRectInt& area);
+    void drawTexture(const xamlBrushJob& job, const cmnRectInt& area);
+
+    bool unfolded_ = false;
+    bool tiny_ = false;
+    bool settled_ = false;  // the visual is in device pixels
 };
 using xamlVisualBrushRsc = xamlResourceOf<xamlVisualBrush>;

@@ -1,0 +1,307 @@
+// Tiles are copied side by side into a sheet, which is then painted at once, as if it were one
+// large image. Each pixel of the sheet belongs to one tile and is copied from there, row by row: no
+// pixel is left out between tiles, and none is painted twice.
+
+#include "markup/brushes/tile_paint.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "markup/brushes/tiler.h"
+#include "markup/draw_walker.h"
+#include "markup/elements/paint.h"
+
+namespace {
+
+constexpr uint8_t kTilePriority = 32;
+
+int64_t areaOf(const cmnRectInt& r) {
+    return (int64_t{r.x1} - r.x0) * (int64_t{r.y1} - r.y0);
+}
+
+// Bits from anywhere to anywhere, up to eight at a time.
+void copyBits(const uint8_t* from, uint64_t fromBit, uint8_t* to, uint64_t toBit, uint64_t count) {
+    while (count > 0) {
+        const auto room = static_cast<uint32_t>(8 - toBit % 8);
+        const auto n = static_cast<uint32_t>(std::min<uint64_t>(room, count));
+        const auto skipped = static_cast<uint32_t>(fromBit % 8);
+        uint32_t window = uint32_t{from[fromBit / 8]} << 8;
+        if (skipped + n > 8)
+            window |= from[fromBit / 8 + 1];
+        const uint32_t mask = (1u << n) - 1;
+        const uint32_t bits = window >> (16 - n - skipped) & mask;
+        uint8_t& byte = to[toBit / 8];
+        byte = static_cast<uint8_t>((byte & ~(mask << (room - n))) | bits << (room - n));
+        fromBit += n;
+        toBit += n;
+        count -= n;
+    }
+}
+
+bool hasWholeBytes(const pntFormat_t& format) {
+    return std::all_of(format.planes, format.planes + format.planeCount,
+                       [](const pntPlaneFormat_t& plane) { return plane.storedBits() % 8 == 0; });
+}
+
+}  // namespace
+
+void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted) const {
+    const cmnRectInt area =
+        cmnRectIntersectTo(rect, cmnRectIntersectTo(pixels.rect(), painted.rect()));
+    if (cmnRectIsEmpty(area) || !painted.isDirty())
+        return paintNothing();
+    coverage.copyRect(painted, area, area, pntRopAnd);
+    coverage.clearOutside(area);
+    if (!coverage.isDirty())
+        return;
+    pntBitmapStatic view(pixels, area);
+    // Patterns of the device keep their place on the side.
+    view.x = area.x0 - target.x + walker.originX;
+    view.y = area.y0 - target.y + walker.originY;
+    const cmnRef<pntTexture> texture =
+        walker.colors.textureImage(view, *target.format, walker.objectBounds, hints);
+    if (!texture)
+        throw cmnException("xamlTiledBrush::paintTile", "Texture creation failed");
+    target.fillTexture(coverage, *texture, area, opacity, opacityMask);
+}
+
+// ------------------------------------------------------------------------------------------ rows
+
+xamlTileRows::xamlTileRows(pntBitmap& pixels, pntBitmap& coverage) {
+    for (pntBitmap* bitmap : {&pixels, &coverage}) {
+        bitmap->beginWrite();
+        for (uint32_t i = 0; i < bitmap->planeCount(); ++i)
+            planes_[count_++] = {bitmap->planes[i].data, bitmap->planes[i].stride,
+                                 bitmap->format->planes[i].storedBits()};
+    }
+}
+
+void xamlTileRows::copy(const xamlTileRows& from, int32_t fromX, int32_t fromY, int32_t x,
+                        int32_t y, int32_t count) {
+    for (uint32_t i = 0; i < count_; ++i) {
+        const Plane &source = from.planes_[i], &own = planes_[i];
+        const uint8_t* const fromRow = source.data + static_cast<uint64_t>(fromY) * source.stride;
+        uint8_t* const row = own.data + static_cast<uint64_t>(y) * own.stride;
+        const uint64_t bits = own.bits, fromBit = bits * static_cast<uint64_t>(fromX),
+                       bit = bits * static_cast<uint64_t>(x),
+                       length = bits * static_cast<uint64_t>(count);
+        if (bits % 8 == 0)
+            std::memcpy(row + bit / 8, fromRow + fromBit / 8, length / 8);
+        else
+            copyBits(fromRow, fromBit, row, bit, length);
+    }
+}
+
+// ------------------------------------------------------------------------------------------ tile
+
+xamlTile::xamlTile(const pntFormat_t& format, const pntFormat_t& maskFormat, const cmnRectInt& part,
+                   pntMemMgr& memory)
+    : pntMemUser(memory),
+      part(part),
+      format_(format),
+      maskFormat_(maskFormat),
+      pixels_(format_, part, *this, kTilePriority),
+      coverage_(maskFormat_, part, *this, kTilePriority) {}
+
+bool xamlTile::lock() {
+    pixels_.lock();
+    coverage_.lock();
+    if (isRendered_)
+        return false;
+    pixels_.clear();
+    coverage_.clear();
+    isRendered_ = true;
+    return true;
+}
+
+void xamlTile::unlock() {
+    pixels_.unlock();
+    coverage_.unlock();
+}
+
+void xamlTile::repeatEdges(const xamlTiler& tiler, uint32_t flips) {
+    struct Span {
+        int32_t start = 0;
+        int32_t end = 0;
+    };
+    xamlTileRows rows(pixels_, coverage_);
+    const int32_t width = part.x1 - part.x0, height = part.y1 - part.y0;
+    std::vector<Span> spans(static_cast<size_t>(height));
+    tiler.eachInnerRun(flips, part, [&](int32_t y, int32_t x0, int32_t x1) {
+        Span& span = spans[static_cast<size_t>(y - part.y0)];
+        if (span.start == span.end)
+            span.start = x0 - part.x0;
+        span.end = x1 - part.x0;
+    });
+    // Up and down first, since a level edge that is a little turned has long steps.
+    for (int distance = 0; distance < 2; ++distance) {
+        const std::vector<Span> inner = spans;
+        const auto extend = [&](int32_t y, int32_t from) {
+            if (from < 0 || from >= height)
+                return;
+            const Span other = inner[static_cast<size_t>(from)];
+            Span& own = spans[static_cast<size_t>(y)];
+            const auto take = [&](int32_t x0, int32_t x1) {
+                if (x0 < x1)
+                    rows.copy(rows, x0, from, x0, y, x1 - x0);
+            };
+            if (other.start == other.end)
+                return;
+            if (own.start == own.end) {
+                take(other.start, other.end);
+                own = other;
+                return;
+            }
+            take(other.start, std::min(other.end, own.start));
+            take(std::max(other.start, own.end), other.end);
+            own = {std::min(own.start, other.start), std::max(own.end, other.end)};
+        };
+        for (int32_t y = 0; y < height; ++y) {
+            extend(y, y - 1);
+            extend(y, y + 1);
+        }
+        for (int32_t y = 0; y < height; ++y) {
+            Span& span = spans[static_cast<size_t>(y)];
+            if (span.start == span.end)
+                continue;
+            if (span.start > 0) {
+                rows.copy(rows, span.start, y, span.start - 1, y, 1);
+                --span.start;
+            }
+            if (span.end < width) {
+                rows.copy(rows, span.end - 1, y, span.end, y, 1);
+                ++span.end;
+            }
+        }
+    }
+}
+
+// --------------------------------------------------------------------------------------- drawing
+
+const pntFormat_t& xamlTiledBrush::_renderFormat(const pntFormat_t& target,
+                                                 const pntColorMgr& colors, bool tagged) {
+    const struct {
+        const pntFormat_t& band;
+        const pntFormat_t& plain;
+        const pntFormat_t& tagged;
+    } devices[] = {
+        {colors.bandFormat, colors.deviceFormat, colors.deviceFormatTagged},
+        {colors.bandGrayFormat, colors.deviceGrayFormat, colors.deviceGrayFormatTagged},
+    };
+    for (const auto& device : devices) {
+        if ((target.id == device.band.id || target.id == device.plain.id ||
+             target.id == device.tagged.id) &&
+            hasWholeBytes(device.plain))
+            return tagged && target.id != device.plain.id ? device.tagged : device.plain;
+    }
+    if (target.id == pntFormatAlpha8 || target.id == pntFormatAlpha16)
+        return target;
+    if (target.hasAlpha())
+        return tagged ? colors.workAlphaFormatTagged : colors.workAlphaFormat;
+    return tagged ? colors.workFormatTagged : colors.workFormat;
+}
+
+namespace {
+
+// Holds a tile's memory, and has it rendered before.
+class TileInUse {
+  public:
+    template <class Render>
+    TileInUse(xamlTile& tile, const Render& render) : tile_(tile) {
+        if (tile.lock())
+            render();
+        rows_.emplace(tile.pixels(), tile.coverage());
+    }
+    ~TileInUse() { tile_.unlock(); }
+    TileInUse(const TileInUse&) = delete;
+    TileInUse& operator=(const TileInUse&) = delete;
+
+    const xamlTile& tile() const { return tile_; }
+    xamlTileRows& rows() { return *rows_; }
+
+  private:
+    xamlTile& tile_;
+    std::optional<xamlTileRows> rows_;
+};
+
+// A tile that can be seen, and the pixels that it takes.
+struct VisibleTile {
+    xamlTiler::Cell cell;
+    cmnRectInt rect;
+};
+
+std::vector<VisibleTile> visibleTiles(const xamlTiler& tiler, const cmnRectInt& rect) {
+    std::vector<VisibleTile> all;
+    tiler.eachRun(rect, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
+        const cmnRectInt run{x0, y, x1, y + 1};
+        // Those of the row above were seen last.
+        const auto found = std::find_if(all.rbegin(), all.rend(),
+                                        [&](const VisibleTile& tile) { return tile.cell == cell; });
+        if (found == all.rend())
+            all.push_back({cell, run});
+        else
+            found->rect = cmnRectUnion(found->rect, run);
+    });
+    return all;
+}
+
+}  // namespace
+
+void xamlTiledBrush::drawTiles(const xamlBrushJob& job, const xamlTiler& tiler,
+                               const pntFormat_t& format) {
+    const cmnRectInt& rect = job.rect;
+    if (!tiler || cmnRectIsEmpty(rect))
+        return job.paintNothing();
+    xamlScratchBitmap pixels(format, rect, job.walker);
+    pntBitmapFeral painted(*job.walker.maskFormat, rect);
+    painted.alloc();
+    painted.clear();
+    xamlTileRows sheet(pixels, painted);
+
+    const auto use = [&](xamlTile& tile, uint32_t flips, std::optional<TileInUse>& out) {
+        out.emplace(tile, [&] {
+            renderTile(job, flips, tile.part, tile.pixels(), tile.coverage());
+            tile.repeatEdges(tiler, flips);
+        });
+        pixels.planes[0].flags |= tile.pixels().planes[0].flags & pntPlanePremultiplied;
+    };
+    const auto copy = [&](TileInUse& from, int32_t y, int32_t x0, int32_t x1,
+                          const xamlTiler::Cell& cell) {
+        const pntPoint_t at = tiler.position(cell);
+        const cmnRectInt& part = from.tile().part;
+        sheet.copy(from.rows(), x0 - at.x - part.x0, y - at.y - part.y0, x0 - rect.x0, y - rect.y0,
+                   x1 - x0);
+    };
+
+    // Large tiles are not rendered as a whole when only a part can be seen.
+    const int64_t area = areaOf(tiler.box());
+    if (area <= std::max<int64_t>(areaOf(rect), 20'000)) {
+        std::optional<TileInUse> inUse[4];
+        tiler.eachRun(rect, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
+            const uint32_t flips = tiler.flips(cell);
+            if (!inUse[flips]) {
+                std::unique_ptr<xamlTile>& tile = tiles_[flips];
+                if (!tile || tile->format().id != format.id || tile->part != tiler.box())
+                    tile = std::make_unique<xamlTile>(format, *job.walker.maskFormat, tiler.box(),
+                                                      job.walker.manager);
+                use(*tile, flips, inUse[flips]);
+            }
+            copy(*inUse[flips], y, x0, x1, cell);
+        });
+    } else {
+        for (const VisibleTile& visible : visibleTiles(tiler, rect)) {
+            const pntPoint_t at = tiler.position(visible.cell);
+            const cmnRectInt& r = visible.rect;
+            xamlTile tile(format, *job.walker.maskFormat,
+                          {r.x0 - at.x - 2, r.y0 - at.y - 2, r.x1 - at.x + 2, r.y1 - at.y + 2},
+                          job.walker.manager);
+            std::optional<TileInUse> inUse;
+            use(tile, tiler.flips(visible.cell), inUse);
+            tiler.eachRun(r, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
+                if (cell == visible.cell)
+                    copy(*inUse, y, x0, x1, cell);
+            });
+        }
+    }
+    job.paint(pixels, painted);
+}

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "bitmap/band.h"
+#include "bitmap/memory_budget.h"
+#include "markup/brushes/tiled.h"
+
+class xamlStDraw;
+
+// What xamlBrush::draw gets.
+struct xamlBrushJob {
+    const cmnRectInt& rect;
+    xamlStDraw& walker;
+    pntBitmap& coverage;
+    pntBitmap* opacityMask;
+    float opacity;
+    pntBitmap& target;
+    uint32_t& hints;
+
+    // Paints rendered pixels, of which those in `painted` count. The coverage keeps what they
+    // cover. Both bitmaps lie where they are painted.
+    void paint(const pntBitmap& pixels, const pntBitmap& painted) const;
+    void paintNothing() const { coverage.clear(); }
+};
+
+// The coverage that a brush was given, or all of the rectangle when it got none.
+class xamlBrushCoverage {
+  public:
+    xamlBrushCoverage(pntBitmap* given, const pntFormat_t& format, const cmnRectInt& rect) {
+        if (!given) {
+            given = &whole_.emplace(format, rect);
+            given->planes[0].setBlack();
+        }
+        coverage_ = given;
+    }
+    operator pntBitmap&() const { return *coverage_; }
+
+  private:
+    std::optional<pntBitmapFeral> whole_;
+    pntBitmap* coverage_;
+};
+
+// Rows of pixels and of their coverage, which are copied together. Columns and rows count from the
+// corner of the bitmaps, which stay locked and have the same place and size.
+class xamlTileRows {
+  public:
+    xamlTileRows(pntBitmap& pixels, pntBitmap& coverage);
+    // Inside of one bitmap, ranges must not overlap.
+    void copy(const xamlTileRows& from, int32_t fromX, int32_t fromY, int32_t x, int32_t y,
+              int32_t count);
+
+  private:
+    struct Plane {
+        uint8_t* data;
+        uint64_t stride;
+        uint32_t bits;  // per pixel
+    };
+    Plane planes_[pntPlanesMax + 1];
+    uint32_t count_ = 0;
+};
+
+// A rendered tile, or a part of one. Its edge is repeated outwards: a tile that lies between pixels
+// is copied to the nearest ones, and then needs up to one pixel beyond its shape.
+class xamlTile : public pntMemUser, public cmnHeapObject {
+  public:
+    // The part counts from the tile's position (xamlTiler).
+    xamlTile(const pntFormat_t& format, const pntFormat_t& maskFormat, const cmnRectInt& part,
+             pntMemMgr& memory);
+
+    const cmnRectInt part;
+    const pntFormat_t& format() const { return format_; }
+
+    // Loads the bitmaps. True when the memory had been taken: they are transparent then and wait
+    // for being rendered.
+    bool lock();
+    void unlock();
+    void repeatEdges(const xamlTiler& tiler, uint32_t flips);
+
+    pntBitmap& pixels() { return pixels_; }
+    pntBitmap& coverage() { return coverage_; }
+
+    void memoryReleased(pntMemBlk&) override { isRendered_ = false; }
+
+  private:
+    const pntFormat_t format_;
+    const pntFormat_t maskFormat_;
+    pntBitmapManaged pixels_;
+    pntBitmapManaged coverage_;
+    bool isRendered_ = false;
+};

@@ -1,0 +1,175 @@
+#include "markup/brushes/tiled_rewrite.h"
+
+#include "config/config.h"
+#include "markup/brushes/image.h"
+#include "markup/brushes/solid.h"
+#include "markup/brushes/visual.h"
+#include "markup/draw_walker.h"
+#include "markup/elements/canvas.h"
+#include "markup/extent.h"
+#include "raster/image.h"
+
+namespace {
+
+cmnMatrix elementMatrix(const xamlStOptimize& walker, const xamlStOptimize::iterator& at) {
+    cmnMatrix matrix = at.matrix();
+    matrix.multiply(walker.deviceMatrix);
+    return matrix;
+}
+
+// From 1/96 inch to device pixels.
+cmnVec2 inPixels(float size, const xamlStOptimize& walker) {
+    return {size * static_cast<float>(walker.xRes) / 96,
+            size * static_cast<float>(walker.yRes) / 96};
+}
+
+template <class Visit>
+void eachVisualBrush(xamlElement& element, const Visit& visit) {
+    for (xamlUse<xamlBrush>& use : element.brushes())
+        if (use && use->kind() == xamlKindVisualBrush && static_cast<xamlVisualBrush&>(*use).visual)
+            visit(use);
+}
+
+xamlVisualBrush& ownBrush(xamlUse<xamlBrush>& use) {
+    use.instantiate();
+    auto& brush = static_cast<xamlVisualBrush&>(*use);
+    brush.visual.instantiate();
+    return brush;
+}
+
+}  // namespace
+
+void xamlImageBrushToSolid(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
+    const cmnVec2 thresholds = inPixels(walker.configuration.tinyTilesImgThreshold(), walker);
+    for (xamlUse<xamlBrush>& use : at.current()->brushes()) {
+        if (!use || use->kind() != xamlKindImageBrush)
+            continue;
+        const auto& brush = static_cast<xamlImageBrush&>(*use);
+        if (brush.tileMode() == xamlTileNone || !brush.hasArea() ||
+            !brush.isTinyTile(brush.transformUnder(elementMatrix(walker, at)), thresholds, true))
+            continue;
+        xamlColor_t color;
+        if (brush.drawable().getAvgColor(color, brush.viewbox(), brush.profile()))
+            use = cmnRef<xamlBrush>(xamlFactory::makeSolidColorBrush(color, brush.opacity()));
+    }
+}
+
+// -------------------------------------------------------------------------------------- unfolding
+
+void xamlVisualBrushUnfold(xamlStOptimize&, xamlStOptimize::iterator& at, void* copied) {
+    eachVisualBrush(*at.current(), [&](xamlUse<xamlBrush>& use) {
+        ownBrush(use).unfoldTiles(*static_cast<uint64_t*>(copied));
+    });
+}
+
+void xamlVisualBrush::unfoldTiles(uint64_t& copied) {
+    constexpr uint64_t mostNodes = 1'000'000;
+    if (unfolded_)
+        return;
+    unfolded_ = true;
+    const bool x = tileMode_ == xamlTileFlipX || tileMode_ == xamlTileFlipXY;
+    const bool y = tileMode_ == xamlTileFlipY || tileMode_ == xamlTileFlipXY;
+    if (!x && !y && !visual->clip() && !visual->renderTransform()) {
+        visual->setClip(xamlFactory::makeGeometryFromRect(viewbox_));
+        return;
+    }
+    const cmnRect box = viewbox_;
+    const auto cell = [&](const cmnMatrix& matrix, cmnRef<xamlElement> content) {
+        cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas(matrix, &box);
+        canvas->appendChild(std::move(content));
+        return cmnRef<xamlElement>(canvas);
+    };
+    if (!x && !y) {
+        visual = cell({}, visual.ref());
+        return;
+    }
+    copied += xamlMeasure()(*visual).nodes * (x && y ? 3 : 1);
+    if (copied > mostNodes) {
+        cmnErrorLog::Add(5, 1, cmnRecordAndThrow, "xamlVisualBrush::unfoldTiles",
+                         "Mirrored tiles need too many copies of their content");
+    }
+    const float right = 2 * box.x1, bottom = 2 * box.y1;
+    cmnRef<xamlCanvas> all = xamlFactory::makeCanvas();
+    all->appendChild(cell({}, visual.ref()));
+    if (x)
+        all->appendChild(cell({-1, 0, 0, 1, right, 0}, xamlCopy(*visual)));
+    if (y)
+        all->appendChild(cell({1, 0, 0, -1, 0, bottom}, xamlCopy(*visual)));
+    if (x && y)
+        all->appendChild(cell({-1, 0, 0, -1, right, bottom}, xamlCopy(*visual)));
+    visual = cmnRef<xamlElement>(all);
+    if (x) {
+        viewbox_.x1 += cmnRectWidth(viewbox_);
+        viewport_.x1 += cmnRectWidth(viewport_);
+    }
+    if (y) {
+        viewbox_.y1 += cmnRectHeight(viewbox_);
+        viewport_.y1 += cmnRectHeight(viewport_);
+    }
+    tileMode_ = xamlTilePlain;
+}
+
+// ------------------------------------------------------------------------------------- tiny tiles
+
+// The square on which the visuals of tiny tiles are laid out, in device pixels.
+static constexpr float kSquare = 200;
+
+void xamlVisualBrushTinyTiles(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
+    const cmnVec2 thresholds = inPixels(walker.configuration.tinyTilesVisBrushThreshold(), walker);
+    const cmnMatrix matrix = elementMatrix(walker, at);
+    eachVisualBrush(*at.current(), [&](xamlUse<xamlBrush>& use) {
+        const auto& brush = static_cast<xamlVisualBrush&>(*use);
+        if (brush.tileMode() != xamlTileNone && !brush.isTiny() && brush.hasArea() &&
+            brush.isTinyTile(brush.transformUnder(matrix), thresholds, false))
+            ownBrush(use).makeTiny(matrix);
+    });
+}
+
+void xamlVisualBrush::makeTiny(const cmnMatrix& matrix) {
+    cmnMatrix fromDevice;
+    if (!matrix.invert(&fromDevice))
+        return;
+    cmnMatrix own;
+    own.translate(-viewport_.x0, -viewport_.y0);
+    own.scale(kSquare / cmnRectWidth(viewport_), kSquare / cmnRectHeight(viewport_));
+    own.multiply(fromDevice);
+    transform_ = cmnMake<xamlMatrix>(own);
+    tiny_ = true;
+}
+
+void xamlVisualBrushToSolid(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
+    eachVisualBrush(*at.current(), [&](xamlUse<xamlBrush>& use) {
+        if (static_cast<xamlVisualBrush&>(*use).isTiny())
+            use = ownBrush(use).flattenToSolid(walker, at.matrix());
+    });
+}
+
+cmnRef<xamlBrush> xamlVisualBrush::flattenToSolid(xamlStOptimize& walker, const cmnMatrix& matrix) {
+    if (visual->featureBits(true) & xamlFeatureMarkedVisual)
+        walker.walk(*visual, xamlVisualTransform(*this, matrix));
+    cmnMatrix toDevice = matrix;
+    toDevice.multiply(walker.deviceMatrix);
+    visual->applyTransform(contentMatrix(transformUnder(toDevice)));
+    visual->localBounds({}, cmnRectUnbounded);
+
+    constexpr cmnRectInt square{0, 0, static_cast<int32_t>(kSquare), static_cast<int32_t>(kSquare)};
+    pntColorMgr& colors = walker.colors;
+    pntBitmapFeral pixels(colors.workAlphaFormat, square), painted(colors.maskFormat, square);
+    pixels.alloc();
+    pixels.clear();
+    painted.alloc();
+    painted.clear();
+    xamlStDraw drawing(colors, walker.memory, colors.output, walker.configuration, walker.page,
+                       walker.ticket);
+    drawing.contentDepth = 1;
+    drawing.clips.push(square);
+    visual->draw(square, drawing, &painted, pixels);
+
+    // All of the square counts: where nothing was painted the mean lets more through.
+    pixels.premultiply();
+    painted.planes[0].setBlack();
+    xamlColor_t color;
+    color.profile = colors.profileBlend();
+    pixels.averageColor(color.value, painted);
+    return xamlFactory::makeSolidColorBrush(color, opacity_);
+}

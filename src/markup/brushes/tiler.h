@@ -1,0 +1,135 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+#include "bitmap/kernels/surface.h"
+#include "foundation/matrix.h"
+#include "foundation/rect.h"
+#include "markup/brushes/tiled.h"
+
+// Where the tiles of a brush lie on the device: parallelograms without gaps, of which each pixel
+// belongs to exactly one.
+class xamlTiler {
+  public:
+    // The number of a tile from the viewport's own, along the viewport's edges.
+    struct Cell {
+        int64_t across = 0;
+        int64_t down = 0;
+        bool operator==(const Cell&) const = default;
+    };
+
+    // `transform` leads from the viewport to the device. `content` is the part of each tile that
+    // holds something; (0, 0, 1, 1) is all of it.
+    xamlTiler(const cmnMatrix& transform, const cmnRect& viewport, xamlTileMode mode,
+              const cmnRect& content = {0, 0, 1, 1});
+
+    // False when the tiles have no area, are too large to be told from a plane, or have no place
+    // that numbers can tell. The operations below need a true answer.
+    explicit operator bool() const noexcept { return good_; }
+
+    // In which directions a tile is mirrored.
+    static constexpr uint32_t flipsX = 1;
+    static constexpr uint32_t flipsY = 2;
+    uint32_t flips(const Cell& cell) const {
+        return (across_.mirrors && cell.across & 1 ? flipsX : 0u) |
+               (down_.mirrors && cell.down & 1 ? flipsY : 0u);
+    }
+    // The device pixel on which the corner of the box around a tile is laid.
+    pntPoint_t position(const Cell& cell) const {
+        const Corner corner = cornerOf(cell);
+        return {cmnRoundToInt(corner.x), cmnRoundToInt(corner.y)};
+    }
+    // The pixels of a tile, counted from its position, and some around it.
+    const cmnRectInt& box() const { return box_; }
+
+    // Calls draw(y, x0, x1, cell) for the pixels x0 to x1 - 1 of each row that belong to the
+    // content of one tile.
+    template <class Draw>
+    void eachRun(const cmnRectInt& rect, Draw&& draw) const {
+        eachRunOf(across_, down_, {0, 0}, rect, draw);
+    }
+    // The same for one tile with the given flips, whose corner lies exactly at (0, 0), and without
+    // the pixels whose centre lies on its edge, as far as rounding can tell: calls draw(y, x0, x1).
+    template <class Draw>
+    void eachInnerRun(uint32_t flips, const cmnRectInt& rect, Draw&& draw) const {
+        const Cell own{flips & flipsX ? 1 : 0, flips & flipsY ? 1 : 0};
+        eachRunOf(across_.inner(), down_.inner(), cornerOf(own), rect,
+                  [&](int32_t y, int32_t x0, int32_t x1, const Cell& cell) {
+                      if (cell == own)
+                          draw(y, x0, x1);
+                  });
+    }
+
+  private:
+    struct Corner {
+        double x;
+        double y;
+    };
+    struct Place {
+        int64_t cell;
+        bool isInside;
+        double run;  // pixels up to the next change
+    };
+    // One coordinate of the lattice, whose integers are the edges between tiles.
+    struct Axis {
+        double x = 0;  // its change from pixel to pixel
+        double y = 0;
+        double start = 0;
+        double low = 0;  // of the content
+        double high = 1;
+        bool mirrors = false;
+
+        Axis inner() const {
+            const double margin = (std::fabs(x) + std::fabs(y)) / 64;
+            Axis inner = *this;
+            inner.low += margin;
+            inner.high -= margin;
+            return inner;
+        }
+        Place at(double px, double py) const {
+            const double value = start + px * x + py * y;
+            const double whole = std::floor(value), part = value - whole;
+            const auto cell = static_cast<int64_t>(whole);
+            const bool mirrored = mirrors && cell & 1;
+            const double from = mirrored ? 1 - high : low, to = mirrored ? 1 - low : high;
+            double run = 1e9;
+            if (x > 0)
+                run = std::ceil(((part < from ? from : part < to ? to : 1) - part) / x);
+            else if (x < 0)
+                run = std::floor((part - (part >= to ? to : part >= from ? from : 0)) / -x) + 1;
+            return {cell, part >= from && part < to, run};
+        }
+    };
+    Corner cornerOf(const Cell& cell) const {
+        const auto across = static_cast<double>(cell.across), down = static_cast<double>(cell.down);
+        return {corner_.x + across * right_.x + down * below_.x,
+                corner_.y + across * right_.y + down * below_.y};
+    }
+
+    template <class Draw>
+    static void eachRunOf(const Axis& acrossAxis, const Axis& downAxis, Corner origin,
+                          const cmnRectInt& rect, Draw&& draw) {
+        for (int32_t y = rect.y0; y < rect.y1; ++y) {
+            for (int32_t x = rect.x0; x < rect.x1;) {
+                const double px = x + origin.x + 0.5, py = y + origin.y + 0.5;
+                const Place across = acrossAxis.at(px, py), down = downAxis.at(px, py);
+                const double run = std::clamp(std::min(across.run, down.run), 1.0,
+                                              static_cast<double>(rect.x1) - x);
+                const int32_t end = x + static_cast<int32_t>(run);
+                if (across.isInside && down.isInside)
+                    draw(y, x, end, Cell{across.cell, down.cell});
+                x = end;
+            }
+        }
+    }
+
+    bool good_ = false;
+    Axis across_;
+    Axis down_;
+    Corner right_{};  // from tile to tile
+    Corner below_{};
+    Corner corner_{};  // of the box around the viewport's own tile
+    cmnRectInt box_;
+};
