@@ -8,6 +8,8 @@
 #include "config/config.h"
 #include "foundation/failure.h"
 #include "markup/band_loop.h"
+#include "markup/brushes/handlers.h"
+#include "markup/brushes/tiled_rewrite.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/fixed_page.h"
 #include "markup/elements/glyphs_rewrite.h"
@@ -140,14 +142,23 @@ void SideDrawing::shapePass(xamlStOptimize& walker) {
     const uint32_t features = root_.featureBits(true);
     if (features & (xamlFeatureBezier | xamlFeatureArc | xamlFeatureRadialGradient))
         walker.registerHandler(xamlOptiInstantiateShared);
+    uint64_t copied = 0;
+    walker.registerHandler(xamlImageBrushToSolid);
+    walker.registerHandler(xamlVisualBrushUnfold, 0, &copied);
+    walker.registerHandler(xamlVisualBrushTinyTiles);
+    if (features & (xamlFeatureLinearGradient | xamlFeatureRadialGradient))
+        walker.registerHandler(xamlGradientToTexture);
     if (features & xamlFeatureStroke)
         walker.registerHandler(xamlOptiStrokeToFill);
+    walker.registerHandler(xamlOptiSolidMaskToOpacity);
     walker.walk(root_);
     walker.handlersClear();
 }
 
 void SideDrawing::groupPass(xamlStOptimize& walker) {
     walker.registerHandler(xamlStOptimize::OptiFlattenCanvas);
+    if (root_.featureBits(true) & xamlFeatureMarkedVisual)
+        walker.registerHandler(xamlVisualBrushToSolid);
     walker.walk(root_);
     walker.handlersClear();
     if (root_.featureBits(true) & xamlFeatureTransparency)
