@@ -123,7 +123,7 @@ cmnRectInt pntImage::windowFor(const cmnRectInt& region) const {
     cmnRectInt window = region;
     const auto side = static_cast<int64_t>(whole_.x1);
     const int64_t columns = region.x1 - region.x0, rows = region.y1 - region.y0;
-    const auto pixels = static_cast<int64_t>(static_cast<double>(room / 2) /
+    const auto pixels = static_cast<int64_t>(static_cast<double>(room / 4 * 3) /
                                              static_cast<double>(all) * side * whole_.y1);
     if (rows * side <= std::max(pixels, 2 * rows * columns)) {
         // Whole rows: decoders make them anyway, and can go on below.
@@ -142,20 +142,25 @@ cmnRectInt pntImage::windowFor(const cmnRectInt& region) const {
     return window;
 }
 
+// Whether the window can go down to a region, which it then holds.
+bool pntImage::canMoveTo(const cmnRectInt& region) const {
+    const cmnRectInt own = native_->rect();
+    return own.x0 <= region.x0 && own.x1 >= region.x1 && own.y0 < region.y0 &&
+           own.y1 - own.y0 >= region.y1 - region.y0;
+}
+
 pntLockedBitmap pntImage::loadNative(const cmnRectInt& region) {
     deriveFormat();
     if (native_ && isDecoded_ && contains(native_->rect(), region)) {
         native_->lock();
         return pntLockedBitmap(native_.get());
     }
-    const cmnRectInt window = windowFor(region);
     int32_t kept = 0;  // rows that are there already
-    if (native_ && isDecoded_ && window.x0 == native_->x &&
-        window.x1 == native_->x + static_cast<int32_t>(native_->width) && window.y0 > native_->y &&
-        window.y1 - window.y0 <= static_cast<int32_t>(native_->height)) {
+    if (native_ && isDecoded_ && canMoveTo(region)) {
         native_->lock();
-        kept = moveWindow(window.y0);
+        kept = moveWindow(region.y0);
     } else {
+        const cmnRectInt window = windowFor(region);
         native_.reset();
         isDecoded_ = false;
         native_ = std::make_unique<pntBitmapManaged>(nativeFormat_, window, *this, kNativePriority);
@@ -294,11 +299,12 @@ void pntImage::averageOf(const cmnRectInt& rect, pntColor_t& color) {
                 share * (color.flags & pntColor16Bit ? color.samples16[c] : color.samples[c]);
         alpha += share * color.alpha;
     }
+    constexpr double kRounding = 1e-6;  // what the shares miss of 1
     for (uint32_t c = 0; c < std::min<uint32_t>(color.channels, 8); ++c) {
         if (color.flags & pntColor16Bit)
-            color.samples16[c] = static_cast<uint16_t>(sums[c] + 1e-6);
+            color.samples16[c] = static_cast<uint16_t>(sums[c] + kRounding);
         else
-            color.samples[c] = static_cast<uint8_t>(sums[c] + 1e-6);
+            color.samples[c] = static_cast<uint8_t>(sums[c] + kRounding);
     }
     color.alpha = static_cast<float>(alpha);
 }

@@ -83,7 +83,7 @@ class pntImage : public xpsImage, public pntMemUser {
   private:
     friend class pntImageTransformedCached;
     // Which profile an image has whose file names none.
-    enum class Default { Srgb, Scrgb, Sgray, Scgray, PageRgb, PageCmyk };
+    enum class Default { PageRgb, PageCmyk, Scrgb, Sgray, Scgray };
 
     const xpsImageInfo& readInfo();
     void deriveFormat();
@@ -95,6 +95,7 @@ class pntImage : public xpsImage, public pntMemUser {
 
     uint64_t bytesOf(const cmnRectInt& rect) const;
     cmnRectInt windowFor(const cmnRectInt& region) const;
+    bool canMoveTo(const cmnRectInt& region) const;
     int32_t moveWindow(int32_t top);
     void decodeRows(int32_t first);
     void testAlpha();
@@ -104,7 +105,7 @@ class pntImage : public xpsImage, public pntMemUser {
     pntColorMgr& colors_;
     pntFormat_t nativeFormat_;  // counts once it has planes
     cmnRectInt whole_;          // the image; likewise
-    Default default_ = Default::Srgb;
+    Default default_ = Default::PageRgb;
     xpsProfile* embedded_ = nullptr;  // belongs to the package, as the next one
     xpsProfile* profile_ = nullptr;   // the embedded one when it fits the pixels
     std::unique_ptr<pntPalette> palette_;

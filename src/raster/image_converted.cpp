@@ -79,6 +79,7 @@ bool convertColours(const pntBitmap& source, uint32_t space, pntBitmap& destinat
     pntBitmapFeral working(format, cmnRectInt{0, 0, static_cast<int32_t>(source.width),
                                               static_cast<int32_t>(source.height)});
     working.alloc();
+    working.clear();  // some pixels may have no way there
     source.convertInto(working);
     working.undoPreMultAlpha();
     return convert(working);

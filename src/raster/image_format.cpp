@@ -150,8 +150,6 @@ void pntImage::makePalette(const xpsImageInfo& info) {
 
 xpsProfile* pntImage::defaultProfile() const {
     switch (default_) {
-        case Default::Srgb:
-            return colors_.profileBuiltIn(pntSpaceSrgb);
         case Default::Scrgb:
             return colors_.profileBuiltIn(pntSpaceScrgb);
         case Default::Sgray:

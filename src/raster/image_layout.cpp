@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "foundation/failure.h"
 #include "raster/image.h"
 
 namespace {
@@ -55,6 +56,14 @@ bool pntImageLayout::set(pntImage& image, const pntImagePlacement& placement, bo
     bounds = {left, top, right, bottom};
     if (!std::isfinite(left + top + right + bottom) || matrix.determinant() == 0)
         return false;
+    constexpr float kFarthest = 1 << 30;
+    if (left < -kFarthest || top < -kFarthest || right > kFarthest || bottom > kFarthest) {
+        cmnErrorLog::Add(
+            7, 4, cmnRecord, "pntImageTransformed::prepare", "%ls: Image would be %u pixels wide",
+            image.name(),
+            cmnSaturate<uint32_t>(static_cast<int64_t>(std::min(right - left, 1e10f))));
+        return false;
+    }
 
     rect = {cmnRoundToInt(left), cmnRoundToInt(top), cmnRoundToInt(right), cmnRoundToInt(bottom)};
     if (isTile) {  // which never vanishes

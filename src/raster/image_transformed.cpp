@@ -152,6 +152,7 @@ void addPlane(pntFormat_t& format, uint32_t flags) {
 
 }  // namespace
 
+// One rendering, from the image to bitmaps of device pixels.
 struct pntImageTransformed::Work {
     pntImage& image;
     const Request& request;

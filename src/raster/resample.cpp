@@ -13,6 +13,10 @@
 
 #include "bitmap/encoding.h"
 
+#if defined(__x86_64__)
+#include <emmintrin.h>
+#endif
+
 namespace {
 
 constexpr double kOne = 4294967296.0;  // one pixel
@@ -90,43 +94,59 @@ struct Job {
         const pntSpan_t& s = spans[static_cast<size_t>(row)];
         return {std::max(s.start, 0), std::min(s.end, destination.width)};
     }
+    // The columns that are covered in any row.
+    pntSpan_t columnRange() const {
+        pntSpan_t range{destination.width, 0};
+        for (int32_t row = 0; row < height(); ++row)
+            if (!span(row).isEmpty())
+                range = {std::min(range.start, span(row).start),
+                         std::max(range.end, span(row).end)};
+        return range;
+    }
+    // Rows of the image are rows of the device.
+    bool isParallel() const { return mapping.b == 0 && mapping.c == 0; }
 };
+
+// What the covered columns take from every row; for parallel axes.
+template <class Tap>
+std::vector<Tap, cmnAllocator<Tap>> columnTaps(const Job& job, const pntSpan_t& range) {
+    std::vector<Tap, cmnAllocator<Tap>> taps;
+    taps.reserve(static_cast<size_t>(std::max(range.end - range.start, 0)));
+    for (int64_t x = range.start; x < range.end; ++x)
+        taps.emplace_back(job.columns,
+                          job.mapping.u + static_cast<uint64_t>(job.x + x) * job.mapping.a);
+    return taps;
+}
+
+template <class Tap>
+Tap rowTap(const Job& job, int32_t row) {
+    return {job.rows, job.mapping.v + static_cast<uint64_t>(int64_t{job.y} + row) * job.mapping.d};
+}
 
 // Calls draw(row, x, column tap, row tap) for every covered pixel.
 template <class Tap, class Draw>
 void eachPixel(const Job& job, const Draw& draw) {
-    const pntImageMapping& m = job.mapping;
-    const auto x0 = static_cast<uint64_t>(int64_t{job.x}),
-               y0 = static_cast<uint64_t>(int64_t{job.y});
-    if (m.b == 0 && m.c == 0) {
-        int32_t first = job.destination.width, end = 0;
-        for (int32_t row = 0; row < job.height(); ++row) {
-            if (!job.span(row).isEmpty()) {
-                first = std::min(first, job.span(row).start);
-                end = std::max(end, job.span(row).end);
-            }
-        }
-        std::vector<Tap, cmnAllocator<Tap>> columns;
-        columns.reserve(static_cast<size_t>(std::max(end - first, 0)));
-        for (int32_t x = first; x < end; ++x)
-            columns.emplace_back(job.columns, m.u + (x0 + static_cast<uint64_t>(x)) * m.a);
+    if (job.isParallel()) {
+        const pntSpan_t range = job.columnRange();
+        const auto columns = columnTaps<Tap>(job, range);
         for (int32_t row = 0; row < job.height(); ++row) {
             const pntSpan_t span = job.span(row);
             if (span.isEmpty())
                 continue;
-            const Tap vertical(job.rows, m.v + (y0 + static_cast<uint64_t>(row)) * m.d);
-            const Tap* column = columns.data() + (span.start - first);
+            const Tap vertical = rowTap<Tap>(job, row);
+            const Tap* column = columns.data() + (span.start - range.start);
             for (int32_t x = span.start; x < span.end; ++x)
                 draw(row, x, *column++, vertical);
         }
         return;
     }
+    const pntImageMapping& m = job.mapping;
     for (int32_t row = 0; row < job.height(); ++row) {
         const pntSpan_t span = job.span(row);
         if (span.isEmpty())
             continue;
-        const uint64_t x = x0 + static_cast<uint64_t>(span.start);
-        const uint64_t y = y0 + static_cast<uint64_t>(row);
+        const auto x = static_cast<uint64_t>(int64_t{job.x} + span.start);
+        const auto y = static_cast<uint64_t>(int64_t{job.y} + row);
         uint64_t u = m.u + x * m.a + y * m.c, v = m.v + x * m.b + y * m.d;
         for (int32_t i = span.start; i < span.end; ++i, u += m.a, v += m.b)
             draw(row, i, Tap(job.columns, u), Tap(job.rows, v));
@@ -211,6 +231,54 @@ int32_t between(int32_t p00, int32_t p10, int32_t p01, int32_t p11, int32_t fx, 
     return sum / kScale + zero;
 }
 
+#if defined(__x86_64__)
+// The same for all channels of an 8-bit pixel at once. Every factor fits into 16 bits.
+template <uint32_t kChannels>
+void bilinearPixels(const Job& job) {
+    const auto load = [](const uint8_t* pixel) {
+        uint16_t low;
+        std::memcpy(&low, pixel, 2);
+        uint32_t bytes = low | uint32_t{pixel[2]} << 16;
+        if (kChannels == 4)
+            std::memcpy(&bytes, pixel, 4);
+        const __m128i zero = _mm_setzero_si128();
+        const __m128i words = _mm_unpacklo_epi8(_mm_cvtsi32_si128(static_cast<int>(bytes)), zero);
+        return _mm_unpacklo_epi16(words, zero);
+    };
+    // Towards zero.
+    const auto divide = [](__m128i value) {
+        const __m128i rest = _mm_srli_epi32(_mm_srai_epi32(value, 31), 17);
+        return _mm_srai_epi32(_mm_add_epi32(value, rest), 15);
+    };
+    const __m128i half = _mm_set1_epi32(16383);
+    uint8_t* const data = job.destination.data;
+    const uint64_t stride = job.destination.stride;
+    eachPixel<Tap2>(
+        job, [&](int32_t row, int32_t x, const Tap2& column,
+                 const Tap2& line) __attribute__((always_inline)) {
+            const __m128i p00 = load(job.source + line.at + column.at);
+            const __m128i p10 = load(job.source + line.at + column.next);
+            const __m128i p01 = load(job.source + line.next + column.at);
+            const __m128i p11 = load(job.source + line.next + column.next);
+            const __m128i fx = _mm_set1_epi32(static_cast<int>(column.fraction >> 17));
+            const __m128i fy = _mm_set1_epi32(static_cast<int>(line.fraction >> 17));
+            const __m128i across = _mm_sub_epi32(p10, p00), down = _mm_sub_epi32(p01, p00);
+            const __m128i twist =
+                _mm_madd_epi16(_mm_sub_epi32(_mm_sub_epi32(p11, p01), across), fx);
+            const __m128i whole = divide(twist);
+            const __m128i part = _mm_sub_epi32(twist, _mm_slli_epi32(whole, 15));
+            __m128i sum = _mm_add_epi32(_mm_slli_epi32(p00, 15), half);
+            sum = _mm_add_epi32(sum, _mm_madd_epi16(_mm_add_epi32(down, whole), fy));
+            sum = _mm_add_epi32(sum, divide(_mm_add_epi32(_mm_madd_epi16(part, fy), half)));
+            sum = _mm_srai_epi32(_mm_add_epi32(sum, _mm_madd_epi16(across, fx)), 15);
+            const __m128i words = _mm_packs_epi32(sum, sum);
+            const int pixel = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
+            std::memcpy(data + static_cast<uint64_t>(row) * stride + uint64_t{kChannels} * x,
+                        &pixel, kChannels);
+        });
+}
+#endif
+
 template <class Kind>
 void bilinear(const Job& job, uint32_t channels) {
     using Value = typename Kind::Value;
@@ -246,11 +314,43 @@ void bilinear(const Job& job, uint32_t channels) {
 // Weights add up to 1 but for their rounding. A little more than that goes on top of integers, so
 // that areas of one colour keep it when fractions are dropped.
 template <class Kind>
+typename Kind::Value stored(float sum) {
+    using Value = typename Kind::Value;
+    if constexpr (std::is_same_v<Value, float>) {
+        return sum;
+    } else {
+        constexpr float kExtra = sizeof(Value) == 1 ? 1.0f / 1024 : 0.25f;
+        return static_cast<Value>(static_cast<int32_t>(sum + kExtra) + Kind::zero);
+    }
+}
+
+// Adds up four rows, eight samples at a time.
+template <class Kind>
+void sumRows(const typename Kind::Value* const (&rows)[4], const float (&weights)[4], float* sums,
+             int64_t count) {
+    using Value = typename Kind::Value;
+    typedef Value Samples __attribute__((vector_size(8 * sizeof(Value))));
+    typedef float Sums __attribute__((vector_size(32)));
+    int64_t i = 0;
+    for (; i + 8 <= count; i += 8) {
+        Sums sum{};
+        for (int v = 0; v < 4; ++v) {
+            Samples samples;
+            std::memcpy(&samples, rows[v] + i, sizeof samples);
+            sum += (__builtin_convertvector(samples, Sums) - Kind::zero) * weights[v];
+        }
+        std::memcpy(sums + i, &sum, sizeof sum);
+    }
+    for (; i < count; ++i) {
+        sums[i] = 0;
+        for (int v = 0; v < 4; ++v)
+            sums[i] += (static_cast<float>(rows[v][i]) - Kind::zero) * weights[v];
+    }
+}
+
+template <class Kind>
 void bicubic(const Job& job, uint32_t channels) {
     using Value = typename Kind::Value;
-    constexpr float kExtra = std::is_same_v<Value, float> ? 0.0f
-                             : sizeof(Value) == 1         ? 1.0f / 1024
-                                                          : 0.25f;
     uint8_t* const data = job.destination.data;
     const uint64_t stride = job.destination.stride, bytes = channels * sizeof(Value);
     eachPixel<Tap4>(job, [&](int32_t row, int32_t x, const Tap4& column, const Tap4& line) {
@@ -267,18 +367,73 @@ void bicubic(const Job& job, uint32_t channels) {
                 }
                 sum += vertical * column.weight[h];
             }
-            if constexpr (std::is_same_v<Value, float>)
-                out[i] = sum;
-            else
-                out[i] = static_cast<Value>(static_cast<int32_t>(sum + kExtra) + Kind::zero);
+            out[i] = stored<Kind>(sum);
         }
     });
 }
 
+// The same for parallel axes: the four rows are summed up first, for all columns together.
+template <class Kind>
+void bicubicRows(const Job& job, uint32_t channels) {
+    using Value = typename Kind::Value;
+    typedef float Pixel __attribute__((vector_size(16)));
+    const pntSpan_t range = job.columnRange();
+    if (range.isEmpty())
+        return;
+    auto columns = columnTaps<Tap4>(job, range);
+    // The samples that these take, as places in the sum.
+    int64_t first = INT64_MAX, last = 0;
+    for (const Tap4& tap : columns) {
+        const auto [low, high] = std::minmax({tap.at[0], tap.at[1], tap.at[2], tap.at[3]});
+        first = std::min(first, low);
+        last = std::max(last, high);
+    }
+    for (Tap4& tap : columns)
+        for (int64_t& at : tap.at)
+            at = (at - first) / static_cast<int64_t>(sizeof(Value));
+    const int64_t count = (last - first) / static_cast<int64_t>(sizeof(Value)) + channels;
+    std::vector<float, cmnAllocator<float>> sums(static_cast<size_t>(count) + 4);
+
+    const uint64_t bytes = channels * sizeof(Value);
+    for (int32_t row = 0; row < job.height(); ++row) {
+        const pntSpan_t span = job.span(row);
+        if (span.isEmpty())
+            continue;
+        const Tap4 line = rowTap<Tap4>(job, row);
+        const Value* rows[4];
+        for (int v = 0; v < 4; ++v)
+            rows[v] = reinterpret_cast<const Value*>(job.source + first + line.at[v]);
+        sumRows<Kind>(rows, line.weight, sums.data(), count);
+        auto* out = reinterpret_cast<Value*>(job.destination.data +
+                                             static_cast<uint64_t>(row) * job.destination.stride +
+                                             static_cast<uint64_t>(span.start) * bytes);
+        const Tap4* column = columns.data() + (span.start - range.start);
+        for (int32_t x = span.start; x < span.end; ++x, ++column, out += channels) {
+            Pixel sum{};
+            for (int h = 0; h < 4; ++h) {
+                Pixel pixel;
+                std::memcpy(&pixel, &sums[static_cast<size_t>(column->at[h])], sizeof pixel);
+                sum += pixel * column->weight[h];
+            }
+            for (uint32_t i = 0; i < channels; ++i)
+                out[i] = stored<Kind>(sum[i]);
+        }
+    }
+}
+
 template <class Kind>
 void interpolate(pntFilter filter, const Job& job, uint32_t channels) {
+#if defined(__x86_64__)
+    if (filter == pntFilter::Bilinear && std::is_same_v<Kind, Bytes> &&
+        (channels == 3 || channels == 4)) {
+        (channels == 3 ? bilinearPixels<3> : bilinearPixels<4>)(job);
+        return;
+    }
+#endif
     if (filter == pntFilter::Bilinear)
         bilinear<Kind>(job, channels);
+    else if (job.isParallel() && channels <= 4)
+        bicubicRows<Kind>(job, channels);
     else
         bicubic<Kind>(job, channels);
 }
