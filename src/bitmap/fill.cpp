@@ -175,13 +175,13 @@ pntPoint_t offset(const cmnRectInt& rect, const pntBitmap& bitmap) {
     return {rect.x0 - bitmap.x, rect.y0 - bitmap.y};
 }
 
-// A mask of runs as one of bits; any other as it is.
+// A mask of runs as one of bits, unless it may stay so; any other as it is.
 class MaskOfBits {
   public:
-    explicit MaskOfBits(const pntBitmap& mask)
+    explicit MaskOfBits(const pntBitmap& mask, bool keepRuns = false)
         : mask_(mask),
           bits_(*mask.format, mask.rect()),
-          runs_(mask.planes[0].flags & pntPlaneRuns) {
+          runs_(!keepRuns && mask.planes[0].flags & pntPlaneRuns) {
         if (runs_) {
             bits_.alloc();
             bits_.copyRect(mask, mask.rect(), mask.rect(), pntRopCopy);
@@ -282,7 +282,15 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
                            const cmnRectInt& r) {
     if (givenMask.planes[0].isWhite())
         return;
-    const MaskOfBits bits(givenMask);
+    const auto takesRuns = [&](uint32_t i) {
+        const pntPlaneFormat_t& own = format->planes[i];
+        return texture.planes[i].fillsRuns(own) && (!own.xRes || own.xRes == format->xRes) &&
+               (!own.yRes || own.yRes == format->yRes);
+    };
+    bool inRuns = true;
+    for (uint32_t i = 0; i < format->planeCount; ++i)
+        inRuns = inRuns && takesRuns(i);
+    const MaskOfBits bits(givenMask, inRuns);
     const pntBitmap& mask = bits.get();
     const pntPoint_t at = offset(r, mask);
 

@@ -301,6 +301,44 @@ TEST_CASE("Uniform masks and textures") {
     CHECK(sampleAt(band, 0, 16, 0, 0) == doctest::Approx(128 / 255.0));
 }
 
+TEST_CASE("Runs of a mask are painted as its bits are") {
+    const cmnRectInt area{3, 2, 203, 22};
+    std::vector<uint32_t> rowEnds;
+    std::vector<uint16_t> runs;
+    for (int32_t y = area.y0; y < area.y1; ++y) {
+        const size_t begin = runs.size();
+        for (uint32_t x = dice() % 9; x < 200; x += 1 + dice() % (y % 2 ? 5 : 60))
+            runs.push_back(static_cast<uint16_t>(x));
+        if ((runs.size() - begin) % 2 || runs.size() == begin || y % 3)
+            runs.push_back(200);
+        rowEnds.push_back(static_cast<uint32_t>(runs.size()));
+    }
+    const pntBitmapFeral mask(kMaskFormat, area, rowEnds.data(), runs.data(),
+                              static_cast<uint32_t>(runs.size()));
+    pntBitmapFeral bits(kMaskFormat, area);
+    bits.alloc();
+    bits.copyRect(mask, area, area, pntRopCopy);
+    for (const uint32_t bytes : {1u, 2u, 3u, 4u, 6u}) {
+        const pntFormat_t format = testFormat(
+            200 + bytes, {testPlane(static_cast<uint16_t>(8 * bytes), 1, pntPlaneWhiteOnes)});
+        pntBitmapStatic texture(format, 1, 1);
+        texture.planes[0].setSolid("abcdef", bytes);
+        const cmnRectInt target{0, 0, 190, 30}, rect{10, 5, 400, 20};
+        pntBitmapFeral byRuns(format, target), byBits(format, target);
+        for (pntBitmapFeral* each : {&byRuns, &byBits}) {
+            each->alloc();
+            each->clear();
+            each->stencilAny(each == &byRuns ? mask : bits, texture, rect);
+            each->settle();
+        }
+        CAPTURE(bytes);
+        CHECK(byRuns.isDirty());
+        CHECK(std::equal(byRuns.planes[0].data,
+                         byRuns.planes[0].data + byRuns.planes[0].memorySize(),
+                         byBits.planes[0].data));
+    }
+}
+
 TEST_CASE("In planes of one bit an opacity is the share of the pixels that are drawn") {
     const cmnRectInt page{3, 5, 67, 69};
     pntBitmapFeral mask(kMaskFormat, page), texture(kCmyk, page), opacityMask(kAlpha8, page);

@@ -40,7 +40,8 @@ enum pntRop : uint32_t {
 struct pntPlane_t;
 
 // Which pixels of a rectangle are drawn: those whose bit is set in the mask, or all when there is
-// no mask. The mask's pixel (x, y) lies on the rectangle's corner. Not a mask of runs.
+// no mask. The mask's pixel (x, y) lies on the rectangle's corner. A mask of runs only where the
+// source says that it fillsRuns().
 struct pntCover_t {
     const pntPlane_t* mask = nullptr;
     int32_t x = 0;
@@ -112,6 +113,8 @@ struct pntPlane_t {
     // repeats without end.
     void fill(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,
               pntPoint_t phase, const pntCover_t& cover = {});
+    // Whether fill() takes masks of runs when this is the source: one colour, in whole bytes.
+    bool fillsRuns(const pntPlaneFormat_t& format) const;
     // From a source with pixels of the same depth, its pixel (0, 0) on the rectangle's corner.
     void copy(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,
               const pntCover_t& cover = {});

@@ -71,6 +71,17 @@ pntSurface_t maskSurface(const pntCover_t& cover, const cmnRectInt& rect) {
     return mask;
 }
 
+// The part of a plane of runs that begins at a pixel and is as large as the rectangle.
+pntRunPlane_t runsOf(const pntPlane_t& plane, pntPoint_t first, const cmnRectInt& rect) {
+    const auto* rowEnds = reinterpret_cast<const uint32_t*>(plane.data);
+    return {reinterpret_cast<const uint16_t*>(rowEnds + plane.height),
+            rowEnds,
+            first.x,
+            first.y,
+            rect.x1 - rect.x0,
+            rect.y1 - rect.y0};
+}
+
 int32_t modulo(int64_t value, int32_t size) {
     const int64_t rest = value % size;
     return static_cast<int32_t>(rest < 0 ? rest + size : rest);
@@ -166,19 +177,21 @@ struct ByteKernels {
     pntPlaneFillMaskedOffset fillMasked;
     pntPlaneCopy copy;
     pntPlaneCopyMaskedOffset copyMasked;
+    pntPlaneFillRuns fillRuns;
 };
 
 const ByteKernels* byteKernels(uint32_t bits) {
     static const ByteKernels kKernels[] = {
-        {8, pntPlaneFill8, pntPlaneFillMaskedOffset8, pntPlaneCopy8, pntPlaneCopyMaskedOffset8},
-        {16, pntPlaneFill16, pntPlaneFillMaskedOffset16, pntPlaneCopy16,
-         pntPlaneCopyMaskedOffset16},
-        {24, pntPlaneFill24, pntPlaneFillMaskedOffset24, pntPlaneCopy24,
-         pntPlaneCopyMaskedOffset24},
-        {32, pntPlaneFill32, pntPlaneFillMaskedOffset32, pntPlaneCopy32,
-         pntPlaneCopyMaskedOffset32},
-        {48, pntPlaneFill48, pntPlaneFillMaskedOffset48, pntPlaneCopy48,
-         pntPlaneCopyMaskedOffset48},
+        {8, pntPlaneFill8, pntPlaneFillMaskedOffset8, pntPlaneCopy8, pntPlaneCopyMaskedOffset8,
+         pntPlaneFillRuns8},
+        {16, pntPlaneFill16, pntPlaneFillMaskedOffset16, pntPlaneCopy16, pntPlaneCopyMaskedOffset16,
+         pntPlaneFillRuns16},
+        {24, pntPlaneFill24, pntPlaneFillMaskedOffset24, pntPlaneCopy24, pntPlaneCopyMaskedOffset24,
+         pntPlaneFillRuns24},
+        {32, pntPlaneFill32, pntPlaneFillMaskedOffset32, pntPlaneCopy32, pntPlaneCopyMaskedOffset32,
+         pntPlaneFillRuns32},
+        {48, pntPlaneFill48, pntPlaneFillMaskedOffset48, pntPlaneCopy48, pntPlaneCopyMaskedOffset48,
+         pntPlaneFillRuns48},
     };
     const auto* kernels = std::find_if(std::begin(kKernels), std::end(kKernels),
                                        [bits](const ByteKernels& k) { return k.bits == bits; });
@@ -207,6 +220,9 @@ void paintBytes(const pntSurface_t& plane, const cmnRectInt& rect, const uint8_t
     const ByteKernels* kernels = byteKernels(plane.bpp);
     if (!kernels) {
         eachPixel(plane, rect, cover, [value](int32_t, int32_t) { return value; });
+    } else if (cover.mask && cover.mask->flags & pntPlaneRuns) {
+        kernels->fillRuns(runsOf(*cover.mask, {cover.x, cover.y}, rect), plane.data, plane.stride,
+                          kernelRect(rect), value);
     } else if (cover.mask) {
         kernels->fillMasked(cover.mask->data, static_cast<int64_t>(cover.mask->stride), plane.data,
                             plane.stride, kernelRect(rect), value, {cover.x, cover.y});
@@ -330,6 +346,10 @@ void pntPlane_t::paint(const pntPlaneFormat_t& format, const cmnRectInt& rect, c
         paintBytes(plane, rect, value, cover);
 }
 
+bool pntPlane_t::fillsRuns(const pntPlaneFormat_t& format) const {
+    return (isWhite() || isBlack() || isSolid()) && byteKernels(format.storedBits());
+}
+
 void pntPlane_t::fill(const pntPlaneFormat_t& format, const pntPlane_t& source,
                       const cmnRectInt& rect, pntPoint_t phase, const pntCover_t& cover) {
     const bool stillWhite = isWhite() || (writes == 0 && !isUniform() && data);
@@ -451,20 +471,14 @@ void pntPlane_t::ropBlt(const pntPlaneFormat_t& format, const pntPlane_t& source
     const pntPoint_t first{sourceRect.x0 + (clip.x0 - rect.x0),
                            sourceRect.y0 + (clip.y0 - rect.y0)};
     if (source.flags & pntPlaneRuns && !oneColour) {
-        const auto* rowEnds = reinterpret_cast<const uint32_t*>(source.data);
-        const pntRunPlane_t runs{reinterpret_cast<const uint16_t*>(rowEnds + source.height),
-                                 rowEnds,
-                                 first.x,
-                                 first.y,
-                                 clip.x1 - clip.x0,
-                                 clip.y1 - clip.y0};
         if (rop == pntRopInvert) {
             // All ones, less the runs.
             const uint8_t ones = 0xFF;
             paint(format, clip, &ones);
             rop = pntRopAndNot;
         }
-        pntRopBltRle1(destination, runs, kernelRect(clip), kernelRect(clip), rop);
+        pntRopBltRle1(destination, runsOf(source, first, clip), kernelRect(clip), kernelRect(clip),
+                      rop);
         return;
     }
     if (rop == pntRopCopy && !oneColour && sameSize(sourceRect, rect)) {

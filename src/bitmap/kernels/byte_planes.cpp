@@ -1,5 +1,7 @@
 #include "bitmap/kernels/byte_planes.h"
 
+#include <algorithm>
+
 #include "bitmap/kernels/packed_bits.h"
 
 // A mask is taken as runs of selected pixels, so that every kernel comes down to copying or filling
@@ -35,9 +37,17 @@ class Colour {
     }
 
     void fill(uint8_t* dest, int64_t count) const {
-        for (; count >= kBlock / kBytes; count -= kBlock / kBytes, dest += kBlock) {
-            std::memcpy(dest, block_, kBlock);
+        constexpr int kPixels = kBlock / kBytes;
+        if (count >= kPixels) {
+            // The last block ends with the run and may overlap the one before.
+            uint8_t* last = dest + (count - kPixels) * kBytes;
+            for (; dest < last; dest += kBlock)
+                std::memcpy(dest, block_, kBlock);
+            std::memcpy(last, block_, kBlock);
+            return;
         }
+        for (; count >= 4; count -= 4, dest += 4 * kBytes)
+            std::memcpy(dest, block_, 4 * kBytes);
         for (; count > 0; --count, dest += kBytes)
             std::memcpy(dest, block_, kBytes);
     }
@@ -121,6 +131,25 @@ void fillMaskedOffset(const void* mask, int64_t maskStride, void* data, int64_t 
         [&](uint8_t* dest, int64_t, int64_t, int64_t count) { colour.fill(dest, count); });
 }
 
+template <int kBytes>
+void fillRuns(const pntRunPlane_t& mask, void* data, int64_t stride, const pntRect_t& rect,
+              const void* value) {
+    const Colour<kBytes> colour(value);
+    const int64_t width = int64_t{rect.x1} - rect.x0;
+    for (int64_t y = rect.y0; y < rect.y1; ++y) {
+        uint8_t* dest = at(data, y * stride + int64_t{rect.x0} * kBytes);
+        const int64_t row = mask.y + (y - rect.y0);
+        const uint16_t* run = mask.runs + (row > 0 ? mask.rows[row - 1] : 0);
+        // A last position without a partner closes the row.
+        for (const uint16_t* end = mask.runs + mask.rows[row]; run + 1 < end; run += 2) {
+            const int64_t first = std::max<int64_t>(run[0] - mask.x, 0);
+            const int64_t last = std::min<int64_t>(run[1] - mask.x, width);
+            if (first < last)
+                colour.fill(dest + first * kBytes, last - first);
+        }
+    }
+}
+
 }  // namespace
 
 pntPlaneCopy pntPlaneCopy8 = copy<1>;
@@ -158,3 +187,9 @@ pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset16 = fillMaskedOffset<2>;
 pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset24 = fillMaskedOffset<3>;
 pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset32 = fillMaskedOffset<4>;
 pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset48 = fillMaskedOffset<6>;
+
+pntPlaneFillRuns pntPlaneFillRuns8 = fillRuns<1>;
+pntPlaneFillRuns pntPlaneFillRuns16 = fillRuns<2>;
+pntPlaneFillRuns pntPlaneFillRuns24 = fillRuns<3>;
+pntPlaneFillRuns pntPlaneFillRuns32 = fillRuns<4>;
+pntPlaneFillRuns pntPlaneFillRuns48 = fillRuns<6>;

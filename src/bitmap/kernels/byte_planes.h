@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "bitmap/kernels/run_blit.h"
 #include "bitmap/kernels/surface.h"
 
 // Fills and copies in planes of 8, 16, 24, 32 and 48 bits per pixel, directly or through a 1-bit
@@ -54,3 +55,9 @@ using pntPlaneFillMaskedOffset = void (*const)(const void* mask, int64_t maskStr
 extern pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset8, pntPlaneFillMaskedOffset16;
 extern pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset24, pntPlaneFillMaskedOffset32;
 extern pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset48;
+
+// Through a mask of runs: its pixel (mask.x, mask.y) lies over (x0, y0). Its size is not read.
+using pntPlaneFillRuns = void (*const)(const pntRunPlane_t& mask, void* data, int64_t stride,
+                                       const pntRect_t& rect, const void* value);
+extern pntPlaneFillRuns pntPlaneFillRuns8, pntPlaneFillRuns16, pntPlaneFillRuns24;
+extern pntPlaneFillRuns pntPlaneFillRuns32, pntPlaneFillRuns48;

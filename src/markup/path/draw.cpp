@@ -45,10 +45,13 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
         return mask;
     }
     const cmnRectInt aligned = xamlAlignLeft(rect, target);
-    const auto runs = data->coverageMask(aligned, walker, rect.x0 - aligned.x0);
+    auto runs = data->coverageMask(aligned, walker, rect.x0 - aligned.x0);
     rect = runs ? runs->contentBounds(rect) : cmnRectIntEmpty;
     if (cmnRectIsEmpty(rect))
         return nullptr;
+    // One colour is painted run by run. Everything else works on bits.
+    if (fill()->kind() == xamlKindSolidColorBrush && !opacityMask() && !walker.clips.mask())
+        return runs;
     auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
     mask->alloc();
     mask->copyRect(*runs, rect, rect, pntRopCopy);
