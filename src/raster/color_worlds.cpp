@@ -26,59 +26,26 @@ void reportOther(const char* location, const std::exception& failure) {
 }
 
 cmnBlock<uint8_t[]> readProfile(xpsProfile& profile, ImxSource& source) {
-    const uint64_t size = profile.getSize();
-    cmnBlock<uint8_t[]> data;
-    if (size == 0 || size > UINT32_MAX)
-        return data;
-    data.reset(cmnAllocArray<uint8_t>(size));
-    if (!data || !profile.readHead(static_cast<uint32_t>(size), data.get()))
-        return nullptr;
+    cmnBlock<uint8_t[]> data = pntProfileData(profile, source.size);
     source.kind = IMX_SOURCE_MEMORY;
     source.location = data.get();
-    source.size = static_cast<uint32_t>(size);
     return data;
-}
-
-// False when a device colour can't hold it.
-bool describe(const pntColor_t& color, IMO_COLOR& record) {
-    if (color.flags & pntColorFloat || pntColorSize(color) > sizeof record.samples)
-        return false;
-    record = {};
-    record.channels = color.channels;
-    if (!(color.flags & pntColor8Bit))
-        record.flags |= IMO_COLOR_16BIT;
-    if (color.flags & pntColorReversed)
-        record.flags |= IMO_COLOR_REVERSE;
-    std::memcpy(record.samples, color.samples, pntColorSize(color));
-    return true;
-}
-
-// Whole samples of 8 or 16 bits, nothing else in the pixels.
-bool isConvertible(const pntPlaneFormat_t& format) {
-    const pntEncoding encoding = pntEncodingOf(format);
-    return (encoding == pntEncoding::U8 || encoding == pntEncoding::U16) && format.padBits == 0 &&
-           !(format.flags & pntPlanePalette) && format.channels > 0 &&
-           format.bits % (pntSampleBits(format) * format.channels) == 0 && format.bits >= 8;
 }
 
 // The colour plane alone.
 IMO_BITMAP describe(const pntPlaneFormat_t& format, int32_t width, int32_t height, uint64_t stride,
                     const uint8_t* data) {
+    pntPlane_t plane;
+    plane.data = const_cast<uint8_t*>(data);
+    plane.stride = stride;
+    plane.width = width;
+    plane.height = height;
+    plane.writes = 1;
     IMO_BITMAP record{};
     record.width = static_cast<uint32_t>(width);
     record.height = static_cast<uint32_t>(height);
     record.planeCount = 1;
-    IMO_PLANE& plane = record.planes[0];
-    plane.bitsPerPixel = static_cast<uint8_t>(format.bits);
-    if (pntSampleBits(format) == 16)
-        plane.flags |= IMO_PLANE_16BIT;
-    if (format.flags & pntPlaneReversed)
-        plane.flags |= IMO_PLANE_REVERSE;
-    plane.content = 1;
-    plane.width = record.width;
-    plane.height = record.height;
-    plane.stride = static_cast<uint32_t>(stride);
-    plane.data = const_cast<uint8_t*>(data);
+    record.planes[0] = pntPlaneRecord(format, plane);
     return record;
 }
 
@@ -106,6 +73,52 @@ int32_t convertPlane(ImxCmmWorld* world, const pntPlaneFormat_t& sourceFormat,
 }
 
 }  // namespace
+
+bool pntColorRecord(const pntColor_t& color, IMO_COLOR& record) {
+    if (color.flags & pntColorFloat || pntColorSize(color) > sizeof record.samples)
+        return false;
+    record = {};
+    record.channels = color.channels;
+    if (!(color.flags & pntColor8Bit))
+        record.flags |= IMO_COLOR_16BIT;
+    if (color.flags & pntColorReversed)
+        record.flags |= IMO_COLOR_REVERSE;
+    std::memcpy(record.samples, color.samples, pntColorSize(color));
+    return true;
+}
+
+IMO_PLANE pntPlaneRecord(const pntPlaneFormat_t& format, const pntPlane_t& plane) {
+    IMO_PLANE record{};
+    record.bitsPerPixel = static_cast<uint8_t>(format.bits);
+    if (pntSampleBits(format) == 16)
+        record.flags |= IMO_PLANE_16BIT;
+    if (format.flags & pntPlaneReversed)
+        record.flags |= IMO_PLANE_REVERSE;
+    if (format.flags & pntPlaneTag)
+        record.flags |= IMO_PLANE_TAG;
+    record.content = plane.writes;
+    record.width = static_cast<uint32_t>(plane.width);
+    record.height = static_cast<uint32_t>(plane.height);
+    record.stride = static_cast<uint32_t>(plane.stride);
+    record.data = plane.data;
+    return record;
+}
+
+bool pntIsConvertible(const pntPlaneFormat_t& format) {
+    const pntEncoding encoding = pntEncodingOf(format);
+    return (encoding == pntEncoding::U8 || encoding == pntEncoding::U16) && format.padBits == 0 &&
+           !(format.flags & pntPlanePalette) && format.channels > 0 &&
+           format.bits % (pntSampleBits(format) * format.channels) == 0 && format.bits >= 8;
+}
+
+cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size) {
+    const uint64_t bytes = profile.getSize();
+    size = static_cast<uint32_t>(bytes);
+    if (bytes == 0 || bytes > UINT32_MAX)
+        return nullptr;
+    cmnBlock<uint8_t[]> data(cmnAllocArray<uint8_t>(bytes));
+    return data && profile.readHead(size, data.get()) ? std::move(data) : nullptr;
+}
 
 pntOutCmm::pntOutCmm() : cmm_(ImxCmmInit()) {
     if (!cmm_)
@@ -183,7 +196,7 @@ bool pntOutCmm::convertColor(uint32_t sourceSpace, const pntColor_t& source,
         }
         IMO_COLOR from, to;
         int32_t result = IMX_ERR_INVALIDPARAM;
-        if (describe(source, from) && describe(destination, to))
+        if (pntColorRecord(source, from) && pntColorRecord(destination, to))
             result = ImxCmmWorldApplyColorEx(world, &from, &to);
         if (result != 0) {
             report(location, "Conversion of solid color failed; err: %d", result);
@@ -215,7 +228,7 @@ bool pntOutCmm::convertImage(const pntBitmap& source, pntBitmap& destination) {
             return false;
         }
         int32_t result = IMX_ERR_UNSUPPORTED;
-        if (isConvertible(from.planes[0]) && isConvertible(to.planes[0]))
+        if (pntIsConvertible(from.planes[0]) && pntIsConvertible(to.planes[0]))
             result = convertPlane(world, from.planes[0], source.planes[0], to.planes[0],
                                   destination.planes[0]);
         if (result != 0) {

@@ -6,9 +6,22 @@
 
 #include "bitmap/format.h"
 #include "device/imo.h"
+#include "foundation/memory.h"
 
 class pntBitmap;
 class xpsProfile;
+struct pntPlane_t;
+
+// Colours, planes and profiles as device modules and the imaging services take them.
+//
+// False when the record can't hold the colour, or not exactly.
+bool pntColorRecord(const pntColor_t& color, IMO_COLOR& record);
+// Of a plane whose pixels are in memory.
+IMO_PLANE pntPlaneRecord(const pntPlaneFormat_t& format, const pntPlane_t& plane);
+// Whether colours can be converted in such a plane: whole samples of 8 or 16 bits, nothing else.
+bool pntIsConvertible(const pntPlaneFormat_t& format);
+// Null when it can't be read.
+cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size);
 
 // Converts colours between profiles in place of a device module that doesn't. Both profiles are
 // named by their ids (pntColorSpace); the transform of a pair is built at its first use and kept.
