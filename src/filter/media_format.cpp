@@ -23,10 +23,6 @@ namespace {
 constexpr float kInch = 0.010416667f;  // of 1/96
 constexpr uint32_t kNoBin = 7;
 
-int32_t thousandths(float size) {
-    return cmnTruncToInt(size * 1000.0f * kInch);
-}
-
 // UTF-8, as many whole characters as fit.
 void putMediaType(std::u16string_view text, char (&out)[32]) {
     uint32_t in = static_cast<uint32_t>(std::min<size_t>(text.size(), sizeof out) * 2);
@@ -137,6 +133,10 @@ cmnRectInt printableOf(const rovMediaQuery& query, const pntMedia& media, ptTick
 
 }  // namespace
 
+int32_t rovThousandths(float length) {
+    return cmnTruncToInt(length * 1000.0f * kInch);
+}
+
 rovMediaQuery rovMediaAsk(xpsPage& page, const ptTicket* ticket, const uint32_t (&resolution)[2],
                           bool oriented) {
     rovMediaQuery query;
@@ -149,8 +149,8 @@ rovMediaQuery rovMediaAsk(xpsPage& page, const ptTicket* ticket, const uint32_t 
                                                 : cfgAreaMargins;
 
     IMO_MEDIAINFO& info = query.info;
-    int32_t width = thousandths(query.size.x);
-    int32_t height = thousandths(query.size.y);
+    int32_t width = rovThousandths(query.size.x);
+    int32_t height = rovThousandths(query.size.y);
     if (query.orientation % 2 == 1)
         std::swap(width, height);
     if (!oriented && width > height)

@@ -26,6 +26,9 @@ rovMediaQuery rovMediaAsk(xpsPage& page, const ptTicket* ticket, const uint32_t 
 // The answer in place of a device that has none: 24 bits a pixel in blue, green and red.
 IMO_MEDIAFORMAT rovMediaBuiltIn(const IMO_MEDIAINFO& info);
 
+// A length in 1/96 inch as devices take it, in 1/1000 inch.
+int32_t rovThousandths(float length);
+
 // Makes the media state from an answer. False, and the state as it was, when the answer can't be
 // used. 16-bit formats are for devices that take them everywhere.
 bool rovMediaAccept(const rovMediaQuery& query, const IMO_MEDIAFORMAT& answer, ptTicket* ticket,
