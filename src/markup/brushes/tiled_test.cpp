@@ -146,3 +146,184 @@ TEST_CASE("tiles lie where a plain look-up puts them, at any angle and without a
         }
     }
 }
+
+TEST_CASE("pictures fill their viewport and leave the rest alone") {
+    Pictures page(60, 40);
+    const auto draw = [&](const std::string& box, const std::string& path = "",
+                          const std::string& data = "M 0,0 H 60 V 40 H 0 Z") {
+        page.render("<Path Data='M 0,0 H 60 V 40 H 0 Z' Fill='#00FF00'/><Path Data='" + data +
+                    "' " + path + "><Path.Fill>" + Pictures::brush(box) + "</Path.Fill></Path>");
+        return 60 * 40 - page.count(0x00FF00);
+    };
+    // Viewports that begin anywhere.
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='10.6,3.2,16,12'") == 16 * 12);
+    CHECK(page.at(11, 3) == Pictures::colorAt(0, 0));
+    CHECK(page.at(26, 14) == Pictures::colorAt(7, 5));
+    // Cut by the path's shape and its clip.
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='0,0,60,40'", "Clip='M 13,5 H 30 V 40 H 13 Z'",
+               "M 0,0 H 20 V 20 H 0 Z") == 7 * 15);
+    // A viewbox that reaches beyond the image.
+    CHECK(draw("Viewbox='-8,0,16,6' Viewport='10,10,32,12'") == 16 * 12);
+    CHECK(page.at(26, 10) == Pictures::colorAt(0, 0));
+    CHECK(draw("Viewbox='-8,-6,24,18' Viewport='0,0,24,18' TileMode='Tile'") ==
+          (8 + 8 + 4) * (6 + 6));
+    // Opacity of the path and of the brush.
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='0,0,8,6' Opacity='0.5'", "Opacity='0.5'") == 48);
+    const uint32_t quarter = page.at(2, 2), red = Pictures::colorAt(2, 2) >> 16;
+    CHECK(std::abs(int(quarter >> 16) - int(red / 4)) <= 1);
+    // Far away, without area, and larger than all paper.
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='90,0,8,6'") == 0);
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='0,0,0,6' TileMode='Tile'") == 0);
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='1e7,3e6,10,10' TileMode='FlipX'") == 60 * 40);
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='-10,-10,1e6,1e6' TileMode='Tile'") == 60 * 40);
+    CHECK(page.at(59, 39) == Pictures::colorAt(0, 0));
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='0,0,1e9,1e9' TileMode='Tile'") == 0);
+}
+
+TEST_CASE("partly transparent pictures show what lies below them") {
+    for (const bool tiled : {false, true}) {
+        CAPTURE(tiled);
+        Pictures page(32, 24, true);
+        page.render(page.everywhere("<SolidColorBrush Color='#0000FF'/>") +
+                    page.everywhere(
+                        Pictures::brush(std::string("Viewbox='0,0,8,6' Viewport=") +
+                                        (tiled ? "'0,0,8,6' TileMode='FlipXY'" : "'0,0,32,24'"))));
+        CHECK(page.at(1, 1) == Pictures::colorAt(tiled ? 1 : 0, tiled ? 1 : 0));
+        const uint32_t half = page.at(tiled ? 6 : 25, 1);
+        const int column = 6, row = tiled ? 1 : 0;
+        CHECK(std::abs(int(half >> 16) - int(Pictures::colorAt(column, row) >> 17)) <= 1);
+        CHECK(std::abs(int(half & 255) - (100 + 255) / 2) <= 1);
+    }
+}
+
+TEST_CASE("visuals paint what they cover") {
+    Pictures page(60, 40);
+    const std::string box = "Viewbox='0,0,10,10' Viewport='10,10,20,20'";
+    const std::string disc = "<Path Fill='#FF0000' Data='M 0,0 H 5 V 10 H 0 Z'/>";
+    const std::string below = page.everywhere("<SolidColorBrush Color='#0000FF'/>");
+    const auto draw = [&](const std::string& brush, const std::string& path = "") {
+        page.render(below + page.everywhere(brush, path));
+    };
+    draw(Pictures::visualBrush(box, disc));
+    CHECK(page.count(0xFF0000) == 10 * 20);
+    CHECK(page.count(0x0000FF) == 60 * 40 - 10 * 20);
+    // The viewbox cuts the visual.
+    draw(Pictures::visualBrush(box, "<Path Fill='#FF0000' Data='M -50,0 H 500 V 5 H -50 Z'/>"));
+    CHECK(page.count(0xFF0000) == 20 * 10);
+    // All opacities together.
+    const std::string half = Pictures::visualBrush(
+        box + " Opacity='0.5'", disc.substr(0, 6) + "Opacity='0.5' " + disc.substr(6));
+    for (const char* mode : {"", " TileMode='Tile'"}) {
+        std::string brush = half;
+        brush.insert(12, mode);
+        draw(brush, "Opacity='0.5'");
+        const uint32_t mixed = page.at(12, 12);
+        CHECK(std::abs(int(mixed >> 16) - 255 / 8) <= 1);
+        CHECK(std::abs(int(mixed & 255) - 255 * 7 / 8) <= 1);
+        CHECK(page.at(22, 12) == 0x0000FF);
+    }
+    // As an opacity mask.
+    for (const std::string& mask : {Pictures::visualBrush(box, disc),
+                                    Pictures::brush("Viewbox='0,0,8,6' Viewport='10,10,10,20'")}) {
+        page.render(below + "<Path Data='M 0,0 H 60 V 40 H 0 Z' Fill='#FF0000'><Path.OpacityMask>" +
+                    mask + "</Path.OpacityMask></Path>");
+        CHECK(page.count(0xFF0000) == 10 * 20);
+    }
+}
+
+TEST_CASE("paths that share a visual brush don't take each other's content away") {
+    Pictures page(60, 40);
+    std::string paths;
+    for (const char* x : {"0", "20", "40"})
+        paths +=
+            "<Path Fill='{StaticResource b}' Data='M " + std::string(x) + ",0 h 20 v 40 h -20 Z'/>";
+    const std::string visual =
+        "<Canvas x:Key='v'><Path Fill='#FF0000' Data='M 0,0 H 30 V 40 H 0 Z'/>"
+        "<Path Fill='#00FF00' Data='M 30,0 H 60 V 40 H 30 Z'/></Canvas>";
+    for (const char* mode : {"None", "FlipXY"}) {
+        page.render(
+            "<FixedPage.Resources><ResourceDictionary>" + visual +
+            "<VisualBrush x:Key='b' Visual='{StaticResource v}' Viewbox='0,0,60,40' "
+            "Viewport='0,0,60,40' ViewboxUnits='Absolute' ViewportUnits='Absolute' TileMode='" +
+            mode + "'/></ResourceDictionary></FixedPage.Resources>" + paths);
+        CHECK(page.count(0xFF0000) == 30 * 40);
+        CHECK(page.count(0x00FF00) == 30 * 40);
+    }
+}
+
+TEST_CASE("tiles too small to be seen become their mean colour") {
+    Pictures page(40, 40);
+    // Half of each tile is red, the rest lets the paper shine through.
+    const std::string stripe = "<Path Fill='#FF0000' Data='M 0,0 H 5 V 10 H 0 Z'/>";
+    page.render(page.everywhere(Pictures::visualBrush(
+        "Viewbox='0,0,10,10' Viewport='0,0,0.5,0.5' TileMode='Tile'", stripe)));
+    CHECK(std::abs(page.count(0xFF7F7F) + page.count(0xFF8080) - 1600) == 0);
+    page.render(page.everywhere(
+        Pictures::brush("Viewbox='0,0,8,6' Viewport='3,3,0.5,0.5' TileMode='FlipX'")));
+    const uint32_t mean = page.at(20, 20);
+    CHECK(std::abs(int(mean >> 16) - 127) <= 1);
+    CHECK(std::abs(int(mean >> 8 & 255) - 105) <= 1);
+    CHECK(page.count(mean) == 1600);
+}
+
+TEST_CASE("image brushes name their parts") {
+    Pictures page(10, 10);
+    xpsProfile profile{u"/a.icc", &page.package.package};
+    const auto parse = [&](const std::string& source) {
+        return page.markup.parse(
+            "<Path Data='M 0,0 H 9 V 9 Z'><Path.Fill><ImageBrush ImageSource='" + source +
+            "' Viewbox='0,0,8,6' Viewport='0,0,8,6' ViewboxUnits='Absolute' "
+            "ViewportUnits='Absolute'/></Path.Fill></Path>");
+    };
+    CHECK(!parse("{ColorConvertedBitmap image.png a.icc}"));
+    CHECK(page.markup.events().find("Referenced profile does not have relation to page; uri: "
+                                    "/a.icc") != std::string::npos);
+    profile.addUse();
+    const auto read = parse(" {  ColorConvertedBitmap  image.png   a.icc } more ");
+    REQUIRE(read);
+    CHECK(page.markup.write(*read).find(
+              "ImageSource=\"{ColorConvertedBitmap /image.png /a.icc}\"") != std::string::npos);
+    const struct {
+        const char* source;
+        const char* event;
+    } cases[] = {
+        {"{Bitmap image.png a.icc}", "Expecting ColorConvertedBitmap keyword; val: Bitmap"},
+        {"{ColorConvertedBitmap image.png}", "Unexpected end of value"},
+        {"{ColorConvertedBitmapX image.png a.icc}", "Missing closing brace"},
+        {"none.png", "Failed to find referenced image part; uri: none.png"},
+        {"a.icc", "Referenced part is not an image; uri: /a.icc, type: 11"},
+    };
+    for (const auto& test : cases) {
+        CAPTURE(test.source);
+        CHECK(!parse(test.source));
+        CHECK(page.markup.events().find(test.event) != std::string::npos);
+    }
+}
+
+TEST_CASE("brushes are written as they were read") {
+    Pictures page(10, 10);
+    const std::string path = "<Path Data=\"M0,0 L9,0 9,9Z\"";
+    const std::string visual = path + " Fill=\"#FF0000\" />";
+    const std::string box =
+        " Transform=\"2,0,0,2,0,1\" Viewbox=\"0,0,8,6\" ViewboxUnits=\"Absolute\" "
+        "Viewport=\"1,2,8,6\" ViewportUnits=\"Absolute\" TileMode=\"FlipY\" Opacity=\"0.5\"";
+    const std::string content =
+        "<FixedPage.Resources><ResourceDictionary>" + visual.substr(0, 5) + " x:Key=\"v\"" +
+        visual.substr(5) + "<VisualBrush" + box +
+        " x:Key=\"b\" Visual=\"{StaticResource v}\" /></ResourceDictionary></FixedPage.Resources>" +
+        path + " Fill=\"{StaticResource b}\" />" + path + "><Path.Fill><VisualBrush" + box +
+        "><VisualBrush.Visual>" + visual +
+        "</VisualBrush.Visual></VisualBrush></Path.Fill></Path>" + path +
+        "><Path.Fill><ImageBrush" + box + " ImageSource=\"/image.png\" /></Path.Fill></Path>";
+    const auto read = page.markup.parse(content);
+    CHECK(page.markup.events() == "");
+    REQUIRE(read);
+    const std::string written = page.markup.write(*read);
+    const auto again = page.markup.parseWhole(written);
+    REQUIRE(again);
+    CHECK(page.markup.write(*again) == written);
+    for (const std::string& part : {"<VisualBrush" + box + ">", "<ImageBrush" + box}) {
+        CAPTURE(part);
+        CHECK(written.find(part) != std::string::npos);
+    }
+}
