@@ -1,0 +1,152 @@
+// A job that runs out of memory, at each of many places: the process's allocations are counted and
+// one of them fails. The job must end, with a false answer or a good page. Not with the sanitizers,
+// which have an allocator of their own.
+
+#include <doctest/doctest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <fstream>
+#include <set>
+
+#include "config/readers/test_printer.h"
+#include "filter/job.h"
+#include "foundation/file_streams.h"
+#include "foundation/progress.h"
+#include "package/relationship_types.h"
+#include "platform/file.h"
+#include "xps/test_document.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+constexpr bool kCounts = false;
+static int64_t allocations = 0;
+static void failAt(int64_t) {}
+#else
+constexpr bool kCounts = true;
+
+namespace {
+std::atomic<int64_t> allocations = 0;
+std::atomic<int64_t> failing = -1;
+
+bool fails() {
+    return allocations++ == failing;
+}
+void failAt(int64_t number) {
+    allocations = 0;
+    failing = number;
+}
+}  // namespace
+
+extern "C" {
+void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* __libc_realloc(void* block, size_t size);
+
+void* malloc(size_t size) {
+    return fails() ? (errno = ENOMEM, nullptr) : __libc_malloc(size);
+}
+void* calloc(size_t count, size_t size) {
+    return fails() ? (errno = ENOMEM, nullptr) : __libc_calloc(count, size);
+}
+void* realloc(void* block, size_t size) {
+    return fails() ? (errno = ENOMEM, nullptr) : __libc_realloc(block, size);
+}
+}
+#endif
+
+namespace {
+
+std::string contentOf(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// A page with a bit of everything.
+std::string makeDocument() {
+    TestDocument document({1});
+    document.parts["[Content_Types].xml"].insert(
+        document.parts["[Content_Types].xml"].find("<Default"),
+        "<Default Extension='ttf' ContentType='application/vnd.ms-opentype'/>");
+    document.parts["font.ttf"] = contentOf("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    document.parts["1/1.fpage"] = pageXml(
+        "<Path Data='M 5,5 C 50,0 70,90 90,90 L 5,60 Z' Fill='#336699' Stroke='#000000' "
+        "StrokeThickness='3'/>"
+        "<Canvas Opacity='0.5'><Path Data='M 40,20 H 80 V 60 H 40 Z' Fill='#FF0000'/></Canvas>"
+        "<Glyphs FontUri='/font.ttf' FontRenderingEmSize='20' OriginX='5' OriginY='80' "
+        "UnicodeString='abc' Fill='#000000'/>",
+        96, 96);
+    document.relate("1/1.fpage", opcRelRequiredResource, "/font.ttf");
+    document.setTicket("job.fdseq",
+                       F("psk:PageResolution",
+                         O("x", S("psk:ResolutionX", V(200)) + S("psk:ResolutionY", V(200)))));
+    return makeArchive(document.parts);
+}
+
+// Prints the document; the page is what is in the folder afterwards.
+struct Job : TestPrinter {
+    Job() : document(makeDocument()) {
+        REQUIRE(platformTemporaryFolder(folder) == ERROR_SUCCESS);
+        folder.pop_back();
+    }
+    std::u16string bitmapFolder() override { return folder; }
+    void logged(uint32_t, uint32_t, std::u16string_view text) override {
+        if (!isQuiet)
+            MESSAGE(platformNarrow(text));
+    }
+
+    // `failing`: the number of the allocation that gets nothing.
+    bool run(int64_t failing = -1) {
+        const auto input = cmnMake<cmnStreamMem>(std::string_view(document));
+        cmnProgress progress;
+        const char16_t* const printer = u"" SOURCE_DIR "/samples/printer/bitmap_cfg.xml";
+        failAt(failing);
+        const bool printed =
+            XpsTestProcess(input.get(), nullptr, 1, printer, &block, nullptr, &progress);
+        const int64_t made = allocations;
+        failAt(-1);
+        allocations = made;
+        return printed;
+    }
+    std::string page() const {
+        const std::u16string path = folder + u"/job000.sht00.0.00.bmp";
+        const std::string bytes = contentOf(platformNativePath(path));
+        platformFileDelete(path);
+        return bytes;
+    }
+
+    const std::string document;
+    std::u16string folder;
+    bool isQuiet = false;
+    const cfgCreationBlock_t block = creation();
+};
+
+}  // namespace
+
+TEST_CASE("a job ends well when memory runs out") {
+    if (!kCounts)
+        return;
+    Job job;
+    REQUIRE(job.run());
+    const std::string good = job.page();
+    REQUIRE(good.size() > 1000);
+    REQUIRE(job.run(INT64_MAX));  // the first job also made what stays for all
+    const int64_t total = allocations;
+    CHECK(job.page() == good);
+
+    std::set<int64_t> places;
+    for (int64_t i = 0; i < 200; ++i)
+        places.insert(i);
+    for (int64_t i = 0; i < 300; ++i)
+        places.insert(200 + (total - 200) * i / 300);
+    int refused = 0, spoilt = 0;
+    job.isQuiet = true;
+    for (const int64_t place : places) {
+        const bool printed = job.run(place);
+        const bool isGood = job.page() == good;
+        refused += !printed;
+        spoilt += printed && !isGood;
+    }
+    CHECK(refused > 100);
+    CHECK(spoilt == 0);
+}
