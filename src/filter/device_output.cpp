@@ -155,6 +155,8 @@ int32_t rovOut::query(uint32_t code, const void* input, uint32_t inputSize, void
     const int32_t result = function(module_.handle, code, inputSize, input, &size, given);
     if (result == IMO_ERR_SUCCESS)
         std::memcpy(answer, given, answerSize);
+    if (result == IMO_ERR_CANCEL)  // also where a failure is no matter
+        progress_.cancel();
     return result;
 }
 
