@@ -172,6 +172,24 @@ void copyRows(const pntPlanePair& p) {
         std::memcpy(p.destRow(y), p.sourceRow(y), bytes);
 }
 
+// RGB to BGR and back, a word at a time: the fourth byte belongs to the next pixel, which is
+// written after it.
+void reverseThreeBytes(const pntPlanePair& p) {
+    const pntSize_t size = p.size();
+    for (int32_t y = 0; y < size.height; ++y) {
+        const uint8_t* from = p.sourceRow(y);
+        uint8_t* to = p.destRow(y);
+        for (int32_t x = 0; x + 1 < size.width; ++x, from += 3, to += 3) {
+            uint32_t pixel;
+            std::memcpy(&pixel, from, 4);
+            pixel = __builtin_bswap32(pixel) >> 8;
+            std::memcpy(to, &pixel, 4);
+        }
+        if (size.width > 0)
+            std::reverse_copy(from, from + 3, to);
+    }
+}
+
 bool isSameLayout(const pntPlaneFormat_t& a, const pntPlaneFormat_t& b) {
     return a.storedBits() == b.storedBits() && a.channels == b.channels &&
            pntEncodingOf(a) == pntEncodingOf(b) &&
@@ -184,6 +202,14 @@ bool isSameLayout(const pntPlaneFormat_t& a, const pntPlaneFormat_t& b) {
 void pntConvertIntegers(const pntPlanePair& p) {
     if (isSameLayout(p.sourceFormat, p.destFormat)) {
         copyRows(p);
+        return;
+    }
+    const auto isThreeBytes = [](const pntPlaneFormat_t& format) {
+        return pntEncodingOf(format) == pntEncoding::U8 && format.channels == 3 &&
+               format.storedBits() == 24 && !(format.flags & pntPlaneAlpha);
+    };
+    if (isThreeBytes(p.sourceFormat) && isThreeBytes(p.destFormat)) {
+        reverseThreeBytes(p);
         return;
     }
     withReader(p.sourceFormat, [&](const auto& reader) {
