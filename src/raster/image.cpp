@@ -1,7 +1,7 @@
 // The decoded pixels of an image are one managed bitmap. It holds the whole image when the memory
 // budget has room for that; otherwise a window, which moves down the image as bands are drawn.
-// Decoders give rows from top to bottom: a window that moves down keeps the rows that it still
-// shows and decodes only those that are new.
+// Decoders give rows from top to bottom, and only as many are decoded as were asked for. A window
+// that moves down keeps the rows that it still shows.
 
 #include "raster/image.h"
 
@@ -60,7 +60,7 @@ uint32_t pntImage::release(uint32_t n) {
 }
 
 void pntImage::memoryReleased(pntMemBlk&) {
-    isDecoded_ = false;
+    decodedFrom_ = decodedTo_ = 0;
 }
 
 // ------------------------------------------------------------------------------------- viewbox
@@ -151,68 +151,63 @@ bool pntImage::canMoveTo(const cmnRectInt& region) const {
 
 pntLockedBitmap pntImage::loadNative(const cmnRectInt& region) {
     deriveFormat();
-    if (native_ && isDecoded_ && contains(native_->rect(), region)) {
-        native_->lock();
-        return pntLockedBitmap(native_.get());
-    }
-    int32_t kept = 0;  // rows that are there already
-    if (native_ && isDecoded_ && canMoveTo(region)) {
-        native_->lock();
-        kept = moveWindow(region.y0);
-    } else {
+    if (native_ && !contains(native_->rect(), region) && canMoveTo(region)) {
+        moveWindow(region.y0);
+    } else if (!native_ || !contains(native_->rect(), region)) {
         const cmnRectInt window = windowFor(region);
         native_.reset();
-        isDecoded_ = false;
+        decodedFrom_ = decodedTo_ = 0;
         native_ = std::make_unique<pntBitmapManaged>(nativeFormat_, window, *this, kNativePriority);
-        native_->lock();
+    }
+    native_->lock();
+    pntLockedBitmap pixels(native_.get());
+    // Decoders only go down.
+    if (decodedFrom_ == decodedTo_ || region.y0 < decodedFrom_) {
+        decodedFrom_ = decodedTo_ = region.y0;
         native_->beginWrite();
     }
-    isDecoded_ = false;
-    try {
-        decodeRows(kept);
-    } catch (...) {
-        native_.reset();
-        throw;
-    }
-    isDecoded_ = true;
-    return pntLockedBitmap(native_.get());
+    if (region.y1 > decodedTo_)
+        decodeRows(region.y1);
+    return pixels;
 }
 
-// Puts the window further down, but not beyond the image's end. Returns the rows that stay.
-int32_t pntImage::moveWindow(int32_t top) {
+// Puts the window further down, but not beyond the image's end, with the rows that it still shows.
+void pntImage::moveWindow(int32_t top) {
     const auto height = static_cast<int32_t>(native_->height);
     const int32_t to = std::min(top, whole_.y1 - height);
-    const int32_t moved = to - native_->y, kept = std::max(height - moved, 0);
-    for (uint32_t i = 0; i < native_->planeCount(); ++i) {
+    const int32_t first = std::max(decodedFrom_, to), kept = std::max(decodedTo_ - first, 0);
+    for (uint32_t i = 0; kept && i < native_->planeCount(); ++i) {
         const pntPlane_t& plane = native_->planes[i];
-        if (kept)
-            std::memmove(plane.data, plane.data + static_cast<uint64_t>(moved) * plane.stride,
-                         static_cast<uint64_t>(kept) * plane.stride);
+        std::memmove(plane.data + static_cast<uint64_t>(first - to) * plane.stride,
+                     plane.data + static_cast<uint64_t>(first - native_->y) * plane.stride,
+                     static_cast<uint64_t>(kept) * plane.stride);
     }
     native_->y = to;
-    return kept;
+    decodedFrom_ = first;
+    decodedTo_ = first + kept;
 }
 
-// Decodes the rows of the native bitmap from the given one on.
-void pntImage::decodeRows(int32_t first) {
+// Decodes the next rows of the native bitmap, up to one of the image.
+void pntImage::decodeRows(int32_t end) {
     const cmnRectInt rect = native_->rect();
-    const auto height = static_cast<int32_t>(native_->height);
+    const int32_t first = decodedTo_ - rect.y0, last = end - rect.y0;
     const auto rowsOf = [&](const pntPlane_t& plane) {
         return xpsImageRows{plane.data + static_cast<uint64_t>(first) * plane.stride,
-                            static_cast<uint64_t>(height - first) * plane.stride, plane.stride};
+                            static_cast<uint64_t>(last - first) * plane.stride, plane.stride};
     };
     pntPlane_t& colour = native_->planes[0];
     colour.palette = palette_.get();
-    if (first < height &&
-        !decode({rect.x0, rect.y0 + first, rect.x1, rect.y1}, rowsOf(colour),
+    if (!decode({rect.x0, decodedTo_, rect.x1, end}, rowsOf(colour),
                 native_->planeCount() > 1 ? rowsOf(native_->planes[1]) : xpsImageRows{})) {
+        decodedTo_ = decodedFrom_;
         cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::loadNative", "decode failed; uri: %ls",
                          name());
     }
+    decodedTo_ = end;
     if (!isPremultiplied())
         return;
     colour.flags |= pntPlanePremultiplied;
-    pntLimitToAlpha(nativeFormat_.planes[0], colour, first, height);
+    pntLimitToAlpha(nativeFormat_.planes[0], colour, first, last);
 }
 
 // ------------------------------------------------------------------------------- transparency
@@ -234,7 +229,7 @@ void pntImage::testAlpha() {
         return;
     }
     const uint32_t index = nativeFormat_.planes[0].flags & pntPlaneAlpha ? 0 : 1;
-    if ((native_ && isDecoded_ && native_->rect() == whole_) || windowFor({0, 0, 1, 1}) == whole_) {
+    if ((native_ && native_->rect() == whole_) || windowFor({0, 0, 1, 1}) == whole_) {
         const pntLockedBitmap pixels = loadNative(whole_);
         isPartlyTransparent_ =
             !pixels->planes[index].scanAlpha(nativeFormat_.planes[index], isOpaque_);

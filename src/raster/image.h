@@ -96,8 +96,8 @@ class pntImage : public xpsImage, public pntMemUser {
     uint64_t bytesOf(const cmnRectInt& rect) const;
     cmnRectInt windowFor(const cmnRectInt& region) const;
     bool canMoveTo(const cmnRectInt& region) const;
-    int32_t moveWindow(int32_t top);
-    void decodeRows(int32_t first);
+    void moveWindow(int32_t top);
+    void decodeRows(int32_t end);
     void testAlpha();
     void averageOf(const cmnRectInt& rect, pntColor_t& color);
     void setPriorities(uint32_t native, uint32_t converted, uint32_t transformed);
@@ -111,8 +111,9 @@ class pntImage : public xpsImage, public pntMemUser {
     std::unique_ptr<pntPalette> palette_;
 
     std::unique_ptr<pntBitmapManaged> native_;  // the image or a window of it
-    bool isDecoded_ = false;                    // native_ holds what it should
-    bool isAlphaTested_ = false;                // the next two are known
+    int32_t decodedFrom_ = 0;                   // rows of the image that it holds
+    int32_t decodedTo_ = 0;
+    bool isAlphaTested_ = false;  // the next two are known
     bool isPartlyTransparent_ = false;
     bool isOpaque_ = true;
 
