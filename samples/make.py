@@ -91,8 +91,8 @@ def specimen():
         page.text(sans, 12, x, y, text, "#FF505050")
 
     page.text(sans, 24, 60, 90, labels[0])
-    for i, size in enumerate((9, 12, 18, 28, 44)):
-        page.text(sans, size, 60, 130 + i * 10 + size * 1.6 * (i + 1) / 2, labels[1], "#FF102A56")
+    for y, size in ((122, 9), (142, 12), (170, 18), (210, 28), (268, 44)):
+        page.text(sans, size, 60, y, labels[1], "#FF102A56")
 
     label(60, 355, "linear")
     page.add(
@@ -116,26 +116,27 @@ def specimen():
 <ImageBrush ImageSource="{photo}" Viewbox="0,0,600,400" ViewboxUnits="Absolute"
  Viewport="470,370,262,175" ViewportUnits="Absolute" TileMode="None" /></Path.Fill></Path>"""
     )
-    label(60, 600, "opacity")
+    label(60, 580, "opacity")
     for i, color in enumerate(("#FFD02020", "#FF20A040", "#FF2040D0")):
-        x, y = 130 + 50 * math.cos(i * 2.094 - 1.571), 700 + 50 * math.sin(i * 2.094 - 1.571)
+        x, y = 165 + 50 * math.cos(i * 2.094 - 1.571), 725 + 50 * math.sin(i * 2.094 - 1.571)
         page.add(
             f'<Path Opacity="0.5" Fill="{color}" '
             f'Data="M {x - 60:.2f},{y:.2f} A 60,60 0 1 1 {x + 60:.2f},{y:.2f} '
             f'A 60,60 0 1 1 {x - 60:.2f},{y:.2f} Z" />'
         )
-    label(300, 600, "dashes and joins")
+    label(300, 580, "dashes and joins")
     for i, join in enumerate(("Miter", "Round", "Bevel")):
         y = 640 + i * 50
         page.add(
             f'<Path Data="M 300,{y} L 340,{y + 30} 380,{y} 420,{y + 30}" Stroke="#FF303030" '
-            f'StrokeThickness="9" StrokeLineJoin="{join}" StrokeStartLineCap="{("Flat", "Round", "Square")[i]}" />'
+            f'StrokeThickness="9" StrokeLineJoin="{join}" '
+            f'StrokeStartLineCap="{("Flat", "Round", "Square")[i]}" />'
         )
     page.add(
         '<Path Data="M 300,800 L 430,800" Stroke="#FFB04000" StrokeThickness="4" '
         'StrokeDashArray="3 1.5" StrokeDashCap="Round" />'
     )
-    label(470, 600, "tiles")
+    label(470, 580, "tiles")
     page.add(
         """<Path Data="M 470,620 C 560,560 700,640 730,700 S 640,850 560,800 S 440,700 470,620 Z"
  Stroke="#FF205060" StrokeThickness="2"><Path.Fill>
