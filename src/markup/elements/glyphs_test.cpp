@@ -255,6 +255,25 @@ TEST_CASE("clips, opacity and missing fills of text") {
     CHECK(text.count(0xFFFFFF) == 100 * 60);
 }
 
+TEST_CASE("text of sizes and places beyond all bounds") {
+    TextPage text(100, 60);
+    cfgSettings settings;
+    settings.glyphsVectorizeThreshold = 1;
+    for (const char* const run : {"FontRenderingEmSize='3e38'", "OriginX='3e38' OriginY='-3e38'",
+                                  "OriginY='50' RenderTransform='1e30,1e30,-1e30,1e30,0,0'",
+                                  "RenderTransform='1e30,0,0,1e30,0,0' FontRenderingEmSize='1e20'",
+                                  "RenderTransform='0,0,0,0,0,0'", "FontRenderingEmSize='1e-30'",
+                                  "Indices='1,3e38,3e38,3e38;2,3e38;3'"}) {
+        CAPTURE(run);
+        const std::string content = TextPage::glyphs(std::string("UnicodeString='abc' ") + run);
+        CHECK_NOTHROW(text.render(content));
+        text.load(content);
+        CHECK_NOTHROW(text.rewrite({xamlOptiGreekVectorize}, settings));
+        CHECK_NOTHROW(text.optimize());
+        CHECK_NOTHROW(text.draw());
+    }
+}
+
 TEST_CASE("small text becomes rectangles, large text outlines, and what lies between stays") {
     TextPage text;
     text.resolution(48);
