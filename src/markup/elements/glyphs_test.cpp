@@ -184,6 +184,40 @@ TEST_CASE("runs are written as they were read") {
           std::string::npos);
 }
 
+TEST_CASE("the printer's own font stands for one that gives the same glyphs") {
+    struct Printer : TestConfiguration {
+        using TestConfiguration::TestConfiguration;
+        uint32_t deviceFontCount() const override { return 1; }
+        std::u16string_view fontSubstitute(std::u16string_view) const override { return u"Plain"; }
+    };
+    cfgSettings settings;
+    settings.xpsProcessFlag = 0;
+    Printer printer(settings);
+    TextPage text;
+    opcPackage package(text.package.archive, &printer, text.package.table, text.package.namespaces,
+                       nullptr, nullptr);
+    pntFont font(*text.rip, u"/own.ttf", opcKindFont, &package, text.stream.get());
+    REQUIRE(font.load());
+    TestMarkup markup(&package);
+    const auto written = [&](const char* indices) {
+        font.resetUses();
+        font.addUse();
+        const auto page = markup.parse(TextPage::glyphs(
+            std::string("FontUri='/own.ttf' UnicodeString='Aa' Indices='") + indices + "'"));
+        return page ? markup.write(*page) : markup.events();
+    };
+    const auto has = [](const std::string& markup, const char* part) {
+        return markup.find(part) != std::string::npos;
+    };
+    CHECK(has(written("36,50"), "FontUri=\"/own.ttf\""));  // the package lacks that font
+    opcPartManaged device(u"/devFont.otf", opcKindFont, &package);
+    const std::string replaced = written("36,50");
+    CHECK(has(replaced, "DeviceFontName=\"Plain\" FontUri=\"/devFont.otf\""));
+    CHECK(has(replaced, "Indices=\",50\""));
+    CHECK(has(written("37,50"), "FontUri=\"/own.ttf\""));
+    CHECK(device.references() == 1);  // the page's
+}
+
 namespace {
 
 std::vector<uint32_t> pixelsOf(TextPage& text, const std::string& content) {
