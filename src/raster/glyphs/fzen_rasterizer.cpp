@@ -163,7 +163,13 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
     if (error == fzenErrorBlank)
         return nullptr;
     if (error || !character) {
-        cmnErrorLog::Add(10, 6, cmnRecord, "pntFontRipFzen::getGlyph",
+        // One damaged glyph is left out; without memory the page would lose what is good.
+        constexpr uint16_t noMemory[] = {fzenErrorNoBitmapMemory, fzenErrorNoListMemory,
+                                         fzenErrorNoOutlineMemory, fzenErrorNoFontMemory,
+                                         fzenErrorNoObjectMemory};
+        const bool isShort =
+            std::find(std::begin(noMemory), std::end(noMemory), error) != std::end(noMemory);
+        cmnErrorLog::Add(10, 6, isShort ? cmnRecordAndThrow : cmnRecord, "pntFontRipFzen::getGlyph",
                          "returning NULL glyph due to %d", error);
         return nullptr;
     }
