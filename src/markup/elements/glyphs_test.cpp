@@ -198,6 +198,7 @@ TEST_CASE("the printer's own font stands for one that gives the same glyphs") {
                        nullptr, nullptr);
     pntFont font(*text.rip, u"/own.ttf", opcKindFont, &package, text.stream.get());
     REQUIRE(font.load());
+    std::optional<opcPartManaged> device;
     TestMarkup markup(&package);
     const auto written = [&](const char* indices) {
         font.resetUses();
@@ -210,12 +211,12 @@ TEST_CASE("the printer's own font stands for one that gives the same glyphs") {
         return markup.find(part) != std::string::npos;
     };
     CHECK(has(written("36,50"), "FontUri=\"/own.ttf\""));  // the package lacks that font
-    opcPartManaged device(u"/devFont.otf", opcKindFont, &package);
+    device.emplace(u"/devFont.otf", opcKindFont, &package);
     const std::string replaced = written("36,50");
     CHECK(has(replaced, "DeviceFontName=\"Plain\" FontUri=\"/devFont.otf\""));
     CHECK(has(replaced, "Indices=\",50\""));
     CHECK(has(written("37,50"), "FontUri=\"/own.ttf\""));
-    CHECK(device.references() == 1);  // the page's
+    CHECK(device->references() == 1);  // the page's
 }
 
 namespace {
