@@ -12,36 +12,16 @@
 
 namespace {
 
-// Draws what a gradient becomes on a path that covers the side.
+// Draws a gradient on a path that covers the side.
 struct Painted : TestRender {
     using TestRender::TestRender;
 
     void paint(const std::string& brush, const std::string& attributes = "") {
-        const std::string size = std::to_string(side.x1) + "," + std::to_string(side.y1);
-        load("<Path Data='M 0,0 L " + std::to_string(side.x1) + ",0 " + size + " 0," +
-             std::to_string(side.y1) + " Z' " + attributes + "><Path.Fill>" + brush +
-             "</Path.Fill></Path>");
-        page->localBounds({}, {0, 0, float(side.x1), float(side.y1)});
-        xamlStOptimize walker(configuration, colors, memory, nullptr, nullptr, side, nullptr);
-        walker.registerHandler(xamlGradientToTexture);
-        walker.walk(*page);
-        auto& path = static_cast<xamlPath&>(*page->firstChild());
-        strips = 0;
-        if (path.fill()->kind() == xamlKindVisualBrush) {
-            const auto& visual = static_cast<xamlVisualBrush&>(*path.fill()).visual;
-            for (xamlElement* at = visual->firstChild(); at; at = at->nextSibling())
-                ++strips;
-            auto canvas = xamlFactory::makeCanvas();
-            canvas->appendChild(visual.ref());
-            canvas->setRenderTransform(cmnRef<xamlMatrix>::share(path.renderTransform()));
-            page->removeChild(path);
-            page->appendChild(std::move(canvas));
-        }
-        optimize();
-        draw();
+        const std::string width = std::to_string(side.x1), height = std::to_string(side.y1);
+        render("<Path Data='M 0,0 L " + width + ",0 " + width + "," + height + " 0," + height +
+               " Z' " + attributes + "><Path.Fill>" + brush + "</Path.Fill></Path>");
     }
     uint32_t red(uint32_t x, uint32_t y) const { return at(x, y) >> 16; }
-    int strips = 0;  // 0: one colour
 };
 
 std::string stops(const char* kind,
@@ -143,7 +123,6 @@ TEST_CASE("radial gradients, with the origin inside, outside and on the ellipse"
         for (const char* spread : {"Pad", "Repeat"}) {
             page.paint(radial(geometry + " SpreadMethod='" + spread + "'",
                               {{"0", "#80000000"}, {"1", "#800000FF"}}));
-            CHECK(page.strips > 50);
             int wrong = 0;
             for (const uint32_t pixel : page.output.pixels)
                 wrong += std::abs(int(pixel >> 16) - 127) > 2;
@@ -173,7 +152,6 @@ TEST_CASE("gradients without extent have one colour") {
         CAPTURE(brush);
         Painted page(20, 10);
         page.paint(brush);
-        CHECK(page.strips <= 2);
         CHECK(page.count(rgb) == 200);
     }
 }

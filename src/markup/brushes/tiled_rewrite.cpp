@@ -63,7 +63,7 @@ void xamlVisualBrushUnfold(xamlStOptimize&, xamlStOptimize::iterator& at, void* 
 }
 
 void xamlVisualBrush::unfoldTiles(uint64_t& copied) {
-    constexpr uint64_t mostNodes = 1'000'000;
+    constexpr uint64_t mostNodes = 300'000;
     if (unfolded_)
         return;
     unfolded_ = true;

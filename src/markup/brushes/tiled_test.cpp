@@ -327,3 +327,37 @@ TEST_CASE("brushes are written as they were read") {
         CHECK(written.find(part) != std::string::npos);
     }
 }
+
+TEST_CASE("tiles look the same when the device wants to know the kinds of objects") {
+    Pictures page(90, 70);
+    const std::string box =
+        "Viewbox='0,0,8,6' Viewport='3,3,19,13' TileMode='Tile' "
+        "Transform='0.8,0.6,-0.6,0.8,0,0'";
+    const std::string content = page.everywhere(Pictures::visualBrush(box, Pictures::visual()),
+                                                "Clip='M 0,0 H 45 V 70 Z'") +
+                                page.everywhere(Pictures::brush(box), "Opacity='0.5'");
+    page.render(content);
+    const std::vector<uint32_t> plain = page.output.pixels;
+    for (const uint32_t bits : {2u, 4u, 24u}) {
+        page.output.tagBits = bits;
+        page.colors.pageBegin();
+        page.render(content);
+        CHECK(page.output.pixels == plain);
+    }
+}
+
+TEST_CASE("mirrored tiles inside each other come to an end") {
+    Pictures page(40, 40);
+    std::string fill = "<SolidColorBrush Color='#FF0000'/>";
+    const auto nest = [&] {
+        fill = Pictures::visualBrush("Viewbox='0,0,40,40' Viewport='0,0,40,40' TileMode='FlipXY'",
+                                     page.everywhere(fill));
+    };
+    for (int depth = 0; depth < 4; ++depth)
+        nest();
+    page.render(page.everywhere(fill));
+    CHECK(page.count(0xFF0000) == 1600);
+    for (int depth = 4; depth < 30; ++depth)
+        nest();
+    CHECK_THROWS_AS(page.render(page.everywhere(fill)), const cmnException&);
+}
