@@ -15,7 +15,8 @@ import zipfile
 ROOT = pathlib.Path(__file__).resolve().parent.parent
 sys.path.insert(0, str(ROOT / "samples"))
 
-from PIL import Image, ImageChops, ImageFilter  # noqa: E402
+from fontTools.ttLib import TTFont  # noqa: E402
+from PIL import Image, ImageChops, ImageDraw, ImageFilter, ImageFont, ImageStat  # noqa: E402
 from xps import Document  # noqa: E402
 
 PROGRAM = RECORDER = None
@@ -135,6 +136,64 @@ class BitmapJobs(unittest.TestCase):
         self.assertEqual(side.size, (600, 150))
         self.assertEqual(side.crop((0, 0, 300, 150)).getcolors(), [(300 * 150, (255, 0, 0))])
         self.assertEqual(side.crop((300, 0, 600, 150)).getcolors(), [(300 * 150, (255,) * 3)])
+
+
+class Specimen(unittest.TestCase):
+    """The sample with text, shapes, gradients, pictures and transparency."""
+
+    SCALE = 300 / 96
+
+    @classmethod
+    def setUpClass(cls):
+        cls.source = (ROOT / "samples/specimen.xps").read_bytes()
+        job = Job(cls.source)
+        assert (job.status, job.errors) == (0, ""), job.errors
+        [cls.side] = job.sides
+
+    def crop(self, *box):
+        return self.side.crop([round(value * self.SCALE) for value in box])
+
+    def test_colors(self):
+        white = (255, 255, 255)
+
+        def over(below, color):  # at half opacity
+            return tuple((a + b) / 2 for a, b in zip(below, color))
+
+        red = over(white, (0xD0, 0x20, 0x20))
+        both = over(red, (0x20, 0xA0, 0x40))
+        for what, point, expected, tolerance in (
+            ("linear gradient", (160, 435), (197, 110, 70), 5),
+            ("its end", (258, 498), (255, 239, 178), 5),
+            ("radial gradient", (345, 410), white, 6),
+            ("one layer", (165, 625), red, 1),
+            ("three layers", (165, 725), over(both, (0x20, 0x40, 0xD0)), 2),
+            ("beside the shapes", (20, 20), white, 0),
+        ):
+            with self.subTest(what):
+                color = self.side.getpixel(tuple(round(value * self.SCALE) for value in point))
+                for got, wanted in zip(color, expected):
+                    self.assertAlmostEqual(got, wanted, delta=tolerance)
+
+    def test_picture(self):
+        ours = self.crop(470, 370, 732, 545)
+        with zipfile.ZipFile(io.BytesIO(self.source)) as package:
+            photo = Image.open(io.BytesIO(package.read("Resources/evening.jpg")))
+        difference = ImageChops.difference(ours, photo.resize(ours.size, Image.BILINEAR))
+        self.assertLess(max(ImageStat.Stat(difference).mean), 4)
+
+    def test_text(self):
+        """Against another rasterizer: no difference as thick as a stem."""
+        ours = self.crop(0, 60, 794, 100).convert("L")
+        path = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
+        font, file = ImageFont.truetype(path, 75), TTFont(path)
+        theirs = Image.new("L", ours.size, 255)
+        x = 60 * self.SCALE
+        for character in "Text, shapes, gradients, pictures and transparency":
+            ImageDraw.Draw(theirs).text((round(x), 30 * self.SCALE), character, 0, font, "ls")
+            x += 75 * file["hmtx"][file.getBestCmap()[ord(character)]][0] / 2048
+        self.assertGreater(ours.histogram()[0], 10000)
+        differs = ImageChops.difference(ours, theirs).point(lambda value: 255 * (value > 127))
+        self.assertLess(differs.filter(ImageFilter.MinFilter(3)).histogram()[255], 200)
 
 
 DRAWING = b"""%!PS
