@@ -24,6 +24,7 @@
 #include "foundation/xml_names.h"
 #include "package/archive_parts.h"
 #include "platform/printer.h"
+#include "platform/resources.h"
 #include "raster/color_manager.h"
 #include "raster/glyphs/rasterizer.h"
 #include "xps/package.h"
@@ -107,8 +108,14 @@ bool Job::pass(cmnStream& input, bool isErrorPage) {
 }
 
 bool Job::printErrors() {
-    const auto page = cmnMake<cmnStreamResource>(configuration_.resourceDirectory().view(),
-                                                 u"errorPage_enus.xps", u"ErrorPages");
+    constexpr char16_t name[] = u"errorPage_enus.xps", type[] = u"ErrorPages";
+    std::span<const uint8_t> data;
+    if (ImxResourceLoad(type, name, data) != ERROR_SUCCESS) {
+        log_.addEvent(6, 6, cmnRecord, kLocation, "There is no page to print the errors on");
+        return false;
+    }
+    const auto page =
+        cmnMake<cmnStreamResource>(configuration_.resourceDirectory().view(), name, type);
     return pass(*page, true);
 }
 
