@@ -1,4 +1,4 @@
-// Shapes into coverage masks, on a page of 600 dots per inch.
+// Shapes into coverage masks, and gradients into pixels, on a page of 600 dots per inch.
 
 #include <algorithm>
 #include <cstdio>
@@ -10,6 +10,13 @@
 #include "geometry/pen.h"
 #include "geometry/scan_context.h"
 #include "geometry/stroke.h"
+#include "markup/brushes/handlers.h"
+#include "markup/brushes/linear.h"
+#include "markup/brushes/radial.h"
+#include "markup/brushes/solid.h"
+#include "markup/elements/fixed_page.h"
+#include "markup/path/path.h"
+#include "markup/test_drawing.h"
 #include "measure.h"
 
 namespace {
@@ -41,6 +48,80 @@ xamlShape figures(uint32_t count, uint32_t points, xamlSegmentKind kind, float r
             shape.points.push_back({center.x + off(random), center.y + off(random)});
     }
     return shape;
+}
+
+// A page-wide rectangle, made ready and then drawn band by band.
+class FilledPage {
+  public:
+    FilledPage() : drawing_(kPage.x1, kPage.y1) {}
+
+    double seconds(const cmnRef<xamlBrush>& fill) {
+        const cmnRect page{0, 0, 816, 1056}, device{0, 0, float(kPage.x1), float(kPage.y1)};
+        return bestSeconds([&] {
+            const auto root = xamlFactory::makeFixedPage(page.x1, page.y1);
+            root->appendChild(xamlFactory::makeRectPathWithBrushes(page, fill, nullptr, 0));
+            root->localBounds({}, page);
+            xamlStOptimize walker(drawing_.configuration, drawing_.colors, drawing_.memory, nullptr,
+                                  nullptr, kPage, nullptr);
+            walker.xRes = walker.yRes = 600;
+            walker.deviceMatrix.scale(6.25f, 6.25f);
+            walker.registerHandler(xamlGradientToTexture);
+            walker.walk(*root);
+            root->applyTransform(walker.deviceMatrix);
+            root->localBounds({}, device);
+            for (int32_t y = 0; y < kPage.y1; y += kBandRows)
+                draw(*root, {0, y, kPage.x1, std::min(y + kBandRows, kPage.y1)});
+        });
+    }
+
+  private:
+    static constexpr int32_t kBandRows = 512;
+
+    void draw(xamlFixedPage& root, const cmnRectInt& rows) {
+        pntBitmapFeral band(drawing_.colors.workFormat, rows);
+        band.alloc();
+        xamlStDraw walker(drawing_.colors, drawing_.memory, drawing_.output, drawing_.configuration,
+                          nullptr, nullptr);
+        walker.clips.push(rows);
+        root.draw(rows, walker, nullptr, band);
+        band.settle();
+    }
+
+    TestDrawing drawing_;
+};
+
+void gradients() {
+    xamlGradientStops stops(2);
+    for (xamlGradientStop_t& stop : stops)
+        stop.color.value = testColor({90, 20, 200}, pntColor8Bit | pntColorReversed);
+    stops[1].color.value.samples[1] = 250;
+    stops[1].offset = 1;
+    const auto linear = [&](cmnVec2 end) {
+        auto brush =
+            cmnMake<xamlLinearGradientBrush>(xamlGradientBrush::Properties{}, cmnVec2{}, end);
+        brush->setStops(stops);
+        return brush;
+    };
+    const cmnVec2 center{408, 528};
+    auto radial = cmnMake<xamlRadialGradientBrush>(xamlGradientBrush::Properties{}, center, center,
+                                                   cmnVec2{600, 600});
+    radial->setStops(stops);
+
+    FilledPage page;
+    const double solid = page.seconds(xamlFactory::makeSolidColorBrush(stops[0].color));
+    const struct {
+        const char* what;
+        cmnRef<xamlBrush> brush;
+    } all[] = {
+        {"page-wide gradient, across", linear({816, 0})},
+        {"page-wide gradient, down", linear({0, 1056})},
+        {"page-wide gradient, diagonal", linear({816, 1056})},
+        {"page-wide gradient, radial", radial},
+    };
+    for (const auto& [what, brush] : all) {
+        const double seconds = page.seconds(brush);
+        report(what, seconds * 1000, "ms", seconds / solid, "one colour");
+    }
 }
 
 }  // namespace
@@ -91,4 +172,5 @@ int main() {
         page.scanConvert(kPage, scan);
     });
     report("100,000 curves stroked and filled", stroke * 1000, "ms", stroke / sorting, fixed);
+    gradients();
 }

@@ -48,6 +48,7 @@ cmnRef<xamlBrush> xamlGradientStrips::toBrush() {
     cmnRef<xamlVisualBrush> brush = xamlFactory::makeVisualBrush(area, area, xamlTileNone);
     brush->visual = cmnRef<xamlElement>(canvas_);
     brush->fineStrips = fine;
+    brush->coversAll = true;
     return brush;
 }
 

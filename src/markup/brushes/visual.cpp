@@ -45,6 +45,7 @@ xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other)
     : xamlTiledBrush(other),
       visual(other.visual.copy()),
       fineStrips(other.fineStrips),
+      coversAll(other.coversAll),
       unfolded_(other.unfolded_),
       tiny_(other.tiny_),
       settled_(other.settled_) {}
@@ -54,6 +55,7 @@ xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other, xamlStClone& walk
       visual(resolved(other.visual, walker, "xamlVisualBrush::xamlVisualBrush",
                       "Failed to resolve visual resource")),
       fineStrips(other.fineStrips),
+      coversAll(other.coversAll),
       unfolded_(other.unfolded_),
       tiny_(other.tiny_),
       settled_(other.settled_) {}

@@ -59,6 +59,11 @@ void xamlVisualBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
 void xamlVisualBrush::drawDirectly(const xamlBrushJob& job, const cmnRectInt& area) {
     job.walker.clips.pushBitmap(job.coverage);
     const pntClipScope clip(job.walker.clips);
+    if (coversAll) {
+        visual->draw(area, job.walker, nullptr, job.target);
+        job.coverage.clearOutside(area);
+        return;
+    }
     job.coverage.clear();
     visual->draw(area, job.walker, &job.coverage, job.target);
 }
