@@ -6,9 +6,11 @@
 import io
 import os
 import pathlib
+import signal
 import subprocess
 import sys
 import tempfile
+import time
 import unittest
 import zipfile
 
@@ -136,6 +138,26 @@ class BitmapJobs(unittest.TestCase):
         self.assertEqual(side.size, (600, 150))
         self.assertEqual(side.crop((0, 0, 300, 150)).getcolors(), [(300 * 150, (255, 0, 0))])
         self.assertEqual(side.crop((300, 0, 600, 150)).getcolors(), [(300 * 150, (255,) * 3)])
+
+
+class Interrupted(unittest.TestCase):
+    def test_signal(self):
+        """Ctrl-C ends a long job between two pages or bands."""
+        document = Document()
+        for _ in range(2000):
+            document.page().add(rectangle(0, 0, INCH, INCH))
+        with tempfile.TemporaryDirectory() as folder:
+            document.save(f"{folder}/long.xps")
+            job = subprocess.Popen(
+                [PROGRAM, "--out", f"{folder}/out", f"{folder}/long.xps"], stderr=subprocess.PIPE
+            )
+            while not os.path.exists(f"{folder}/out/job000.sht01.0.01.bmp"):
+                self.assertIsNone(job.poll())
+                time.sleep(0.01)
+            job.send_signal(signal.SIGINT)
+            _, errors = job.communicate(timeout=60)
+            self.assertEqual((job.returncode, errors), (1, b"print: stopped\n"))
+            self.assertLess(len(os.listdir(f"{folder}/out")), 2000)
 
 
 class Specimen(unittest.TestCase):
