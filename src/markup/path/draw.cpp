@@ -7,8 +7,6 @@
 
 namespace {
 
-const xamlPen_t kDefaultPen;
-
 // While it lives, shapes are drawn as lines of the pen's whole pixels.
 class ThinPenScope {
   public:
@@ -32,7 +30,7 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
     if (stroke()) {
         auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
         mask->alloc();
-        const ThinPenScope scope(walker, pen ? *pen : kDefaultPen);
+        const ThinPenScope scope(walker, penInForce());
         data->fillCoverage(rect, walker, *mask);
         return mask;
     }

@@ -8,8 +8,6 @@
 
 namespace {
 
-const xamlPen_t kDefaultPen;
-
 bool paintsNothing(const xamlUse<xamlBrush>& brush) {
     return !brush || brush->opacity() == 0;
 }
@@ -87,7 +85,7 @@ uint32_t xamlPath::computeFeatureBits() {
 
 // How far the stroke reaches beyond the geometry, in device pixels.
 float xamlPath::strokeExtent(const cmnMatrix& toDevice) const {
-    const xamlPen_t& pen = this->pen ? *this->pen : kDefaultPen;
+    const xamlPen_t& pen = penInForce();
     if (pen.deviceThickness)
         return static_cast<float>(pen.deviceThickness) * 0.5f;
     // The pen's tip is a circle, which becomes an ellipse.

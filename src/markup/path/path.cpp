@@ -110,6 +110,11 @@ cmnRef<xamlPath> xamlPath::Parse(xamlStParse& walker, const xmlAttributes& attri
     return path;
 }
 
+const xamlPen_t& xamlPath::penInForce() const noexcept {
+    static const xamlPen_t usual;
+    return pen ? *pen : usual;
+}
+
 void xamlPath::ParseDashes(xamlStParse& walker, std::u16string_view value,
                            std::optional<xamlPen_t::Dashes>& out) {
     constexpr const char* location = "xamlPath::ParseDashes";

@@ -31,6 +31,7 @@ class xamlPath : public xamlVisualOf<xamlElement> {
     cmnRef<xamlGeometry> data;  // null draws nothing
     // How to stroke. Null: with the default pen, if there is a stroke brush at all.
     std::unique_ptr<xamlPen_t> pen;
+    const xamlPen_t& penInForce() const noexcept;
     bool snapsToDevicePixels = false;
 
     // Both may be null.

@@ -229,9 +229,8 @@ void xamlOptiInstantiateShared(xamlStOptimize& walker, xamlStOptimize::iterator&
             at.updateMatrix();
         }
         if (path.data) {
-            const xamlPen_t usual;
-            const xamlPen_t* pen = path.pen ? path.pen.get() : &usual;
-            path.data = flattened(*path.data, path.stroke() ? pen : nullptr, walker, at.matrix());
+            path.data = flattened(*path.data, path.stroke() ? &path.penInForce() : nullptr, walker,
+                                  at.matrix());
         }
     }
     if (xamlGeometry* clip = element.clip())
