@@ -293,7 +293,8 @@ class Reader : public xpsImageReader {
         file_.readHeader(false);
         if (codec.image_width != info.width || codec.image_height != info.height)
             xpsImageFail(image, 6, "xpsImageJpeg::decode", "%ls: JPEG has changed");
-        complement_ = codec.jpeg_color_space == JCS_YCCK && codec.saw_Adobe_marker;
+        // Whoever writes inks with an Adobe marker writes them inverted, as YCCK or as they are.
+        complement_ = codec.out_color_space == JCS_CMYK && codec.saw_Adobe_marker;
         rowBytes_ = info.format.rowBytes(info.width);
         codec.dct_method = JDCT_IFAST;
         codec.do_fancy_upsampling = FALSE;

@@ -108,12 +108,13 @@ TEST_CASE("JPEG images decode as djpeg does") {
     }
 }
 
-TEST_CASE("CMYK JPEG images: only those in YCCK with an Adobe marker are inverted") {
+TEST_CASE("CMYK JPEG images: those with an Adobe marker are inverted") {
     TestImages images;
     Pixmap map = testPixmap(64, 48, 4, 255);
     for (size_t i = 0; i < map.samples.size(); ++i)  // no noise, so that little is lost
         map.samples[i] = static_cast<uint16_t>(i / 4 % 64 * 2 + i % 4 * 20);
-    for (const auto& [space, adobe] : {std::pair(JCS_YCCK, true), std::pair(JCS_CMYK, true)}) {
+    for (const auto& [space, adobe] :
+         {std::pair(JCS_YCCK, true), std::pair(JCS_CMYK, true), std::pair(JCS_CMYK, false)}) {
         const auto image = images.open(opcKindJpeg, makeCmyk(map, space, adobe));
         const Decoded decoded = decodeWhole(*image);
         REQUIRE(image->info());
@@ -121,8 +122,7 @@ TEST_CASE("CMYK JPEG images: only those in YCCK with an Adobe marker are inverte
         int worst = 0;
         for (uint32_t i = 0; i < map.samples.size(); ++i) {
             const int value = decoded.pixels[i / 256 * decoded.stride + i % 256];
-            worst = std::max(worst,
-                             std::abs((space == JCS_YCCK ? 255 - value : value) - map.samples[i]));
+            worst = std::max(worst, std::abs((adobe ? 255 - value : value) - map.samples[i]));
         }
         CHECK(worst < 8);
         checkRectangles(*image, 10);
