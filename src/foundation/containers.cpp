@@ -1,13 +1,20 @@
 #include "foundation/containers.h"
 
+#include "platform/uuid.h"
+
 namespace {
-template <class Unit>
-uint32_t djb2NoCase(std::basic_string_view<Unit> key) noexcept {
-    uint32_t hash = 5381;
-    for (const Unit c : key)
-        hash = hash * 33 + static_cast<uint32_t>(cmnLower(c));
-    return hash;
+
+template <class Unit, class Fold>
+uint32_t seeded(std::basic_string_view<Unit> key, Fold&& fold) noexcept {
+    static const uint64_t seed = platformUuidCreate().Data1 * 0x9E3779B97F4A7C15u;
+    uint64_t hash = seed;
+    for (const Unit c : key) {
+        hash = (hash ^ static_cast<std::make_unsigned_t<Unit>>(fold(c))) * 0x9E3779B97F4A7C15u;
+        hash ^= hash >> 32;
+    }
+    return static_cast<uint32_t>(hash);
 }
+
 }  // namespace
 
 uint32_t cmnHashDjb2::hash(std::string_view key) noexcept {
@@ -17,11 +24,14 @@ uint32_t cmnHashDjb2::hash(std::string_view key) noexcept {
     return hash;
 }
 
+uint32_t cmnHashNames::hash(std::u16string_view key) noexcept {
+    return seeded(key, [](auto c) { return c; });
+}
 uint32_t cmnHashNoCase::hash(std::string_view key) noexcept {
-    return djb2NoCase(key);
+    return seeded(key, [](auto c) { return cmnLower(c); });
 }
 uint32_t cmnHashNoCase::hash(std::u16string_view key) noexcept {
-    return djb2NoCase(key);
+    return seeded(key, [](auto c) { return cmnLower(c); });
 }
 
 uint32_t cmnHashSum::hash(std::u16string_view key) noexcept {

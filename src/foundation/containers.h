@@ -71,7 +71,12 @@ class cmnHashNode {
 struct cmnHashDjb2 {  // bytes as signed, 32-bit arithmetic; 5381 for no text
     static uint32_t hash(std::string_view key) noexcept;
 };
-struct cmnHashNoCase {  // djb2 over ASCII-folded units; for keys that match by cmnEqualNoCase
+// For names that come with a job. Every process has values of its own, so that nobody can make a
+// file of names that all fall into one bucket.
+struct cmnHashNames {
+    static uint32_t hash(std::u16string_view key) noexcept;
+};
+struct cmnHashNoCase {  // the same for keys that match by cmnEqualNoCase
     static uint32_t hash(std::string_view key) noexcept;
     static uint32_t hash(std::u16string_view key) noexcept;
 };

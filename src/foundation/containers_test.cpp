@@ -48,6 +48,9 @@ TEST_CASE("A hash table finds, removes and deletes its entries") {
     CHECK(alive == 0);
     CHECK(cmnHashDjb2::hash("") == 5381);
     CHECK(cmnHashDjb2::hash("\xFF") == 5381 * 33 - 1);
+    // Many names can be made of pairs that simple rules don't tell apart.
+    CHECK(cmnHashNoCase::hash("ba") != cmnHashNoCase::hash("c@"));
+    CHECK(cmnHashNames::hash(u"ba") != cmnHashNames::hash(u"c@"));
 }
 
 TEST_CASE("A set keeps its bits when it grows") {

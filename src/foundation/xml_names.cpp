@@ -5,6 +5,7 @@
 
 #include "foundation/xml_names.h"
 
+#include "foundation/containers.h"
 #include "foundation/failure.h"
 
 namespace {
@@ -36,13 +37,6 @@ constexpr KnownNamespace known[xmlNsKnownCount] = {
     {u"ds", u"http://www.w3.org/2000/09/xmldsig#"},
 };
 
-uint32_t hashOf(std::u16string_view text) noexcept {
-    uint32_t hash = 5381;
-    for (char16_t unit : text)
-        hash = hash * 33 + unit;
-    return hash ^ (hash >> 15);
-}
-
 // Runs work, which answers true when it succeeded. What it throws becomes an event (a cmnException
 // has its own already) and false.
 template <class Work>
@@ -62,7 +56,7 @@ bool guarded(const char* location, Work&& work) noexcept {
 }  // namespace
 
 xmlNamespace::xmlNamespace(uint32_t id, std::u16string_view uri)
-    : id_(id), hash_(hashOf(uri)), uri_(uri) {}
+    : id_(id), hash_(cmnHashNames::hash(uri)), uri_(uri) {}
 
 xmlNamespaceTbl::xmlNamespaceTbl() {
     buckets_.resize(32);
@@ -103,7 +97,7 @@ void xmlNamespaceTbl::rehash(size_t buckets) {
 }
 
 const xmlNamespace* xmlNamespaceTbl::find(std::u16string_view uri) const noexcept {
-    const uint32_t hash = hashOf(uri);
+    const uint32_t hash = cmnHashNames::hash(uri);
     const xmlNamespace* ns = buckets_[hash & (buckets_.size() - 1)];
     while (ns && !(ns->hash_ == hash && ns->uri_ == uri))
         ns = ns->nextInBucket_;
@@ -178,7 +172,7 @@ void xmlNamespaceHash::add(std::u16string_view prefix, const xmlNamespace* ns) {
         mappings_.reserve(mappings_.size() * 2 + 8);
     prefixes_.insert(prefixes_.end(), prefix.begin(), prefix.end());
 
-    const uint32_t hash = hashOf(prefix);
+    const uint32_t hash = cmnHashNames::hash(prefix);
     uint32_t& head = buckets_[hash & (buckets_.size() - 1)];
     uint32_t& latest = latest_[ns->id()];
     const uint32_t count = latest == none ? 0 : mappings_[latest].mapCount;
@@ -197,7 +191,7 @@ void xmlNamespaceHash::rehash(size_t buckets) {
 }
 
 uint32_t xmlNamespaceHash::findMapping(std::u16string_view prefix) const noexcept {
-    const uint32_t hash = hashOf(prefix);
+    const uint32_t hash = cmnHashNames::hash(prefix);
     uint32_t i = buckets_[hash & (buckets_.size() - 1)];
     while (i != none && !(mappings_[i].hash == hash && prefixOf(mappings_[i]) == prefix)) {
         i = mappings_[i].nextInBucket;
