@@ -173,12 +173,11 @@ uint32_t opcContentTypes::Reading::endElement(const xmlName_t& name, void*) {
     return xmlContinue;
 }
 
-size_t opcContentTypes::Fold::operator()(std::u16string_view key) const noexcept {
-    return cmnHashNoCase::hash(key);
-}
-bool opcContentTypes::Fold::operator()(std::u16string_view a,
-                                       std::u16string_view b) const noexcept {
-    return cmnEqualNoCase(a, b);
+bool opcContentTypes::LessNoCase::operator()(std::u16string_view a,
+                                             std::u16string_view b) const noexcept {
+    return std::lexicographical_compare(
+        a.begin(), a.end(), b.begin(), b.end(),
+        [](char16_t x, char16_t y) { return cmnLower(x) < cmnLower(y); });
 }
 
 opcContentTypes::opcContentTypes(opcPackage* package)

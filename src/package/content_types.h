@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 
 #include "package/part.h"
 
@@ -38,12 +38,11 @@ class opcContentTypes : public opcPart {
 
   private:
     class Reading;
-    struct Fold {
+    struct LessNoCase {
         using is_transparent = void;
-        size_t operator()(std::u16string_view key) const noexcept;
         bool operator()(std::u16string_view a, std::u16string_view b) const noexcept;
     };
-    using Map = std::unordered_map<std::u16string, uint32_t, Fold, Fold>;
+    using Map = std::map<std::u16string, uint32_t, LessNoCase>;
 
     Map overrides_;
     Map defaults_;
