@@ -60,9 +60,11 @@ cmnRef<cmnStream> opcArchive::partCreate(std::u16string_view part, bool pieces, 
 
 bool opcArchive::partCopy(opcArchive& source, std::u16string_view sourcePart,
                           std::u16string_view part, bool compress) {
+    const PieceNames first(sourcePart, 0);
+    const std::u16string_view names[] = {sourcePart, first.piece, first.last};
     uint32_t index;
     uint64_t compressed, uncompressed;
-    if (source.memberFind({&sourcePart, 1}, index, compressed, uncompressed, 0))
+    if (source.memberFind(names, index, compressed, uncompressed, opcNoLimit) && index == 0)
         return memberCopy(source, sourcePart, part, compress);
 
     const cmnRef<cmnStream> from = source.partOpen(sourcePart, opcOpenRead | opcOpenForward);

@@ -225,6 +225,8 @@ TEST_CASE("damaged archives fail with an event") {
         bool arriving;
         const char* event;
     } cases[] = {
+        {"no record behind a member", patched(stored, stored.find("PK\3\4", 4), "?"), true,
+         "Invalid archive data encountered"},
         {"unknown method", patched(stored, 8, "\x0c"), true,
          "Unsupported archive compression method; mth: 12"},
         {"encrypted", patched(stored, 6, "\1"), true, "Archive encryption is unsupported"},

@@ -56,6 +56,9 @@ opcZipMember* opcZip::walk() {
         if (!input.need(4))
             cmnErrorLog::Add(13, 1, cmnRecordAndThrow, walkLocation,
                              "Unexpected EOS while looking for signature in archive stream");
+        // Anything else would hide the members behind it.
+        if (!isRecord(zipGet32(input.data())))
+            throw cmnException(walkLocation, "Invalid archive data encountered");
         if (zipGet32(input.data()) != zipLocalHeader) {
             damaged_ = false;
             complete_ = true;

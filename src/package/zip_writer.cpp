@@ -90,6 +90,7 @@ class opcZipMemberStream : public cmnStream {
 
   private:
     bool isLate() const { return entry_.flags & zipFlagDescriptor; }
+    bool refuseSize();
     bool emit(const void* data, size_t n);
     bool deflateAll(int flush);
     bool end();
@@ -104,7 +105,14 @@ class opcZipMemberStream : public cmnStream {
     uint8_t output_[16384];
 };
 
+bool opcZipMemberStream::refuseSize() {
+    report("opcZipMemberStream::write", "%s: Members of 4 GB can't be written", entry_.name);
+    return failHard(cmnErrorUnsupported);
+}
+
 bool opcZipMemberStream::emit(const void* data, size_t n) {
+    if (n > mostBytes - entry_.compressed)
+        return refuseSize();
     entry_.compressed += n;
     if (isLate() ? archive_->put(data, n) : held_.append(data, n))
         return true;
@@ -131,10 +139,8 @@ bool opcZipMemberStream::write(const void* buffer, uint32_t n, uint32_t* put) {
         return false;
     if (!archive_)
         return fail(cmnErrorNoLink);
-    if (n > mostBytes - position_ || entry_.compressed > mostBytes - n) {
-        report("opcZipMemberStream::write", "%s: Members of 4 GB can't be written", entry_.name);
-        return failHard(cmnErrorUnsupported);
-    }
+    if (n > mostBytes - position_)
+        return refuseSize();
     const auto* bytes = static_cast<const uint8_t*>(buffer);
     entry_.crc = static_cast<uint32_t>(crc32(entry_.crc, bytes, n));
     if (entry_.method == zipDeflated) {
@@ -233,6 +239,7 @@ bool opcZipWriter::begin(std::u16string_view name, zipEntry& entry) {
         report(location, fault, entry.name);
         return false;
     }
+    entry.version = 20;  // readers take the length of a descriptor from it
     entry.flags = 0;
     for (char c : entry.name)
         if (c & 0x80)

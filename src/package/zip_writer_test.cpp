@@ -57,6 +57,7 @@ TEST_CASE("members are copied between archives") {
                                   compress));
         }
         CHECK(target.finish());
+        CHECK(out->text().find("PK\3\4\x2d") == std::string::npos);
         folder.write("copy.zip", std::string(out->text()));
         CHECK(
             folder.run("unzip -tqq copy.zip && unzip -p copy.zip p | cmp c.txt && unzip -p "
