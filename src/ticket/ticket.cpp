@@ -386,10 +386,12 @@ bool ptTicket::replace(Args&&... args) noexcept try {
 }
 
 template <class Setting>
-bool ptTicket::remove() noexcept {
+bool ptTicket::remove() noexcept try {
     settings_[Setting::slot].reset();
     dropUnusedParameters();
     return true;
+} catch (const std::exception&) {
+    return false;
 }
 
 template <class Setting>
