@@ -138,6 +138,7 @@ std::uint16_t fzenCharMake(FzenContext& context, std::uint32_t code, std::uint16
     FzenGlyphWork work{};
     work.escapement = escapement;
     character = nullptr;
+    context.memory.refused = false;
     const std::uint16_t result = makeByKind(context, code, work, character);
     if (result != fzenOk && result != fzenErrorBlank)
         fzenRelease(context, character);

@@ -118,3 +118,19 @@ TEST_CASE("an outline beyond the budget is refused whole") {
     CHECK(fzenCharGet(engine.context, 0, character, 0) == fzenErrorNoOutlineMemory);
     CHECK(engine.get(1));
 }
+
+TEST_CASE("an outline with too many lines keeps its curves") {
+    FakeFont font;
+    FakeEngine engine;
+    const FakeContour drop = {{{fzenSegmentMove, {{0, 0}}},
+                               {fzenSegmentQuad, {{1000, 0}, {1000, 1000}}},
+                               {fzenSegmentQuad, {{0, 1000}, {0, 0}}}}};
+    font.glyphs = {{{drop}}, {std::vector<FakeContour>(2000, drop)}};
+    engine.select(font, 5000, fzenTrueType | fzenKindPolyline);
+    const FzenChar* one = engine.get(0);
+    REQUIRE(one);
+    CHECK(one->pointCount > 30);
+    const FzenChar* many = engine.get(1);
+    REQUIRE(many);
+    CHECK(many->pointCount == 2000 * 5);
+}

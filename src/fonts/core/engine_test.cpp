@@ -161,20 +161,22 @@ TEST_CASE("a character beyond the limit lives until the next allocation") {
     CHECK(font.made == 3);
 }
 
-TEST_CASE("a font too large for the budget costs no other font") {
-    FakeFont small = boxes(1);
-    FakeFont large = boxes(1);
+TEST_CASE("fonts too large for one budget take turns; one beyond it costs no other") {
+    std::vector<FakeFont> fonts(4, boxes(1));
+    fonts[1].openBytes = 600000;
+    fonts[2].openBytes = 1023000;
+    fonts[3].openBytes = 1025000;
     FakeEngine engine;
-    large.openBytes = 1023500;
-    engine.select(small, 20);
-    CHECK(engine.get(0));
-    engine.select(large, 20);
-    CHECK(engine.get(0, fzenErrorNoFontMemory) == nullptr);
-    FzenChar* character;
-    CHECK(fzenCharGet(engine.context, 0, character, 0) == fzenErrorNoFontMemory);
-    engine.select(small, 30);
-    CHECK(engine.get(0));
-    CHECK(small.opened == 1);
+    int wrong = 0;
+    for (int size = 10; size < 40; ++size) {
+        const int i = size % 4;
+        engine.select(fonts[i], size);
+        FzenChar* character;
+        const std::uint16_t result = fzenCharGet(engine.context, 0, character, 0);
+        wrong += result != (i == 3 ? fzenErrorNoFontMemory : fzenOk);
+    }
+    CHECK(wrong == 0);
+    CHECK_FALSE(engine.context.memory.refused);
 }
 
 TEST_CASE("faces of one file are fonts of their own") {

@@ -15,7 +15,6 @@ enum FzenError : std::uint16_t {
     fzenErrorNoBitmapMemory = 63,   // no memory for a character bitmap or its working buffers
     fzenErrorNotFound = 64,         // font or character code not found in a lookup
     fzenErrorNoCharacter = 69,      // character not in the font, after all fallback fonts
-    fzenErrorEdgesFull = 74,        // no room for the edges of a character
     fzenErrorNoListMemory = 92,     // no memory for a list head, an instance or a contour table
     fzenErrorNoOutlineMemory = 93,  // no memory for an outline
     fzenErrorNoFontMemory = 403,    // a technology could not allocate; the open is tried again once

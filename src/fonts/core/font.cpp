@@ -58,16 +58,6 @@ FzenFont* newFont(FzenContext& context, const FzenTechTable& technology) {
     return font;
 }
 
-std::uint16_t openOnce(FzenContext& context, const FzenTechTable& technology, FzenFont*& font) {
-    font = newFont(context, technology);
-    if (!font)
-        return fzenErrorNoObjectMemory;
-    const std::uint16_t error = technology.open(context, *font);
-    if (error)
-        fzenRelease(context, font);
-    return error;
-}
-
 // Opens the PostScript font that draws the glyphs of `font`.
 std::uint16_t openSubFont(FzenContext& context, FzenFont& font) {
     const FzenTechTable* technology = technologyOf(context, fzenPostScript);
@@ -93,11 +83,14 @@ std::uint16_t openFont(FzenContext& context, FzenFont*& font) {
     const FzenTechTable* technology = technologyOf(context, kind);
     if (!technology)
         return fzenErrorNotSupported;
-    std::uint16_t error = openOnce(context, *technology, font);
-    if (error == fzenErrorNoFontMemory)
-        error = openOnce(context, *technology, font);
-    if (error)
+    font = newFont(context, *technology);
+    if (!font)
+        return fzenErrorNoObjectMemory;
+    std::uint16_t error = technology->open(context, *font);
+    if (error) {
+        fzenRelease(context, font);
         return error;
+    }
 
     context.memory.fonts.addFirst(*font);
     font->inUse = true;  // the sub-font must not evict it
@@ -131,10 +124,15 @@ std::uint16_t fzenFontFind(FzenContext& context) {
     while (font && !isRequested(context, *font))
         font = font->next;
 
-    // Until the new font is open, the old one keeps its place: a failing open must not cost it.
-    FzenFont* const old = context.font;
+    // While the new font is opened, the old one keeps its place: a damaged font must not cost it.
+    // Only where there is no room for both it may go; it is opened again when it is needed.
     if (!font) {
         std::uint16_t error = openFont(context, font);
+        if (error == fzenErrorNoFontMemory || error == fzenErrorNoObjectMemory) {
+            if (context.font)
+                context.font->inUse = false;
+            error = openFont(context, font);
+        }
         if (!error)
             error = takeHeaderCodes(context, *font);
         if (error)
@@ -152,8 +150,8 @@ std::uint16_t fzenFontFind(FzenContext& context) {
                 return error;
         }
     }
-    if (old && old != font)
-        old->inUse = false;
+    if (context.font)
+        context.font->inUse = false;
     font->inUse = true;
     context.font = font;
     return fzenOk;

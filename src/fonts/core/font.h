@@ -7,7 +7,7 @@
 
 struct FzenChar;
 struct FzenPsFont;
-struct FzenSensePage;
+struct FzenSense;
 struct FzenTtFont;
 
 // An opened font. Lives in the font list until it is forgotten, purged or evicted.
@@ -47,8 +47,8 @@ struct FzenFont {
     // Filled by selectChar.
     std::uint32_t glyphIndex;
 
-    // Kept by the engine: per glyph, which contours run the wrong way (contour_sense.h).
-    FzenSensePage** sensePages;
+    // Kept by the engine: which contours of a glyph run the wrong way (contour_sense.h).
+    FzenSense** senses;
 
     // The technology's own part, allocated by open and freed by close.
     FzenTtFont* truetype;

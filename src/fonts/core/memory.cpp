@@ -57,6 +57,7 @@ void* fzenBlockAlloc(FzenContext& context, std::uint64_t size, FzenBudget budget
             count.remaining -= charged;
             return header + 1;
         }
+        context.memory.refused = true;
     } while (evict(context, budget));
     return nullptr;
 }

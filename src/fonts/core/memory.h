@@ -53,6 +53,9 @@ struct FzenMemory {
     FzenList<FzenInstance> instances;
     FzenList<FzenChar> chars;
     FzenChar* largeChar;  // freed before the next character is allocated
+    // The process itself refused memory while the last character was made. Without it an error
+    // about memory means that the font asked for more than the budgets hold.
+    bool refused;
 };
 
 // Null when the budget or the process refuses. `size` may be any number; 0 counts as 1.

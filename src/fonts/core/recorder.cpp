@@ -133,12 +133,17 @@ std::uint16_t fzenOutlineRecord(FzenContext& context, const FzenGlyphWork& work,
         static_cast<std::int32_t>(std::int64_t{turned.x} * (1 << shift) - glyph.originX),
         static_cast<std::int32_t>(std::int64_t{turned.y} * (1 << shift) - glyph.originY)};
 
-    Recorder recorder{};
-    recorder.kind = fzenOutputKind(context.selected);
-    recorder.shift = shift;
+    Recorder recorder;
     const FzenOutlineSink sink{nothing, nothing, beginContour, nothing,  moveTo,
                                lineTo,  quadTo,  cubicTo,      &recorder};
-    if (const std::uint16_t error = fzenOutlineRun(context, work, sink, offset.x, offset.y))
+    const auto record = [&](std::uint16_t kind) {
+        recorder = {kind, shift, {}, 0, 0, 0};
+        return fzenOutlineRun(context, work, sink, offset.x, offset.y);
+    };
+    std::uint16_t error = record(fzenOutputKind(context.selected));
+    if (error == fzenErrorNoOutlineMemory && recorder.kind == fzenKindPolyline)
+        error = record(fzenKindOutline);
+    if (error)
         return error;
     if (recorder.segmentCount == 0)
         return fzenBlankChar(context, work, character);

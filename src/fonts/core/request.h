@@ -7,7 +7,7 @@
 enum FzenTypeBits : std::uint16_t {
     // What kind of character is asked for.
     fzenKindBitmap = 0,
-    fzenKindPolyline = 1,  // outline of straight lines, curves flattened
+    fzenKindPolyline = 1,  // outline of straight lines; keeps its curves when there are too many
     fzenKindOutline = 2,   // outline with the font's own curves
     fzenKindCubic = 3,     // outline with cubic curves only
     fzenKindStrikes = 5,   // bitmap from the font's bitmap strikes only

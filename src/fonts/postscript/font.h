@@ -57,6 +57,7 @@ struct FzenPsFont {
 
     FzenPsTransform transform;
     FzenPsBytes charString;  // of the current glyph
+    std::int32_t excess;     // operators of its glyphs beyond what is usual
 };
 
 // The technology's record in the context: the glyph being made.

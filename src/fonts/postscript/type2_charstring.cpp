@@ -19,7 +19,12 @@
 namespace {
 
 constexpr int deepestCall = 10;
-constexpr int mostOperators = 1'000'000;  // a glyph of the largest fonts takes a few thousand
+constexpr int mostOperators = 1'000'000;
+
+// A glyph of the largest fonts takes a few thousand. What a font's glyphs take beyond the usual is
+// counted, and has an end: a document may draw them thousands of times.
+constexpr int usualOperators = 50'000;
+constexpr int mostExcess = 16'000'000;
 constexpr std::int32_t mostStems = 96;
 constexpr std::int32_t one = 0x10000;
 
@@ -94,7 +99,7 @@ std::int32_t rounded(std::int64_t value) {
 class Interpreter {
   public:
     // `masters`: for programs that only compute; null when drawing.
-    Interpreter(FzenContext& context, const FzenPsFont& font, FzenT2Operands& operands,
+    Interpreter(FzenContext& context, FzenPsFont& font, FzenT2Operands& operands,
                 FzenPsMasters* masters)
         : context(context),
           outline(context.postscript->outline),
@@ -119,7 +124,7 @@ class Interpreter {
   private:
     FzenContext& context;
     FzenPsOutline& outline;
-    const FzenPsFont& font;
+    FzenPsFont& font;
     FzenPsMasters* const masters;
     FzenT2Operands& operands;
     std::int32_t* const s;  // the stack
@@ -148,6 +153,12 @@ class Interpreter {
     std::int32_t pop() {
         need(1);
         return s[--n];
+    }
+
+    // Counts one more operator.
+    bool mayOperate() {
+        return ++operators <= usualOperators ||
+               (operators <= mostOperators && ++font.excess <= mostExcess);
     }
 
     void need(std::int32_t count) const {
@@ -598,7 +609,7 @@ std::uint64_t Interpreter::run(const FzenPsBytes& program, int depth) {
             push(((byte - 247) * 256 + *take(1) + 108) * one);
         } else if (byte == opShortInt) {
             push(fzenBigSigned16(take(2)) * one);
-        } else if (++operators > mostOperators) {
+        } else if (!mayOperate()) {
             fail(fzenPsErrorProgram);
         } else if (byte == opReturn) {
             break;
@@ -623,13 +634,12 @@ std::uint64_t Interpreter::run(const FzenPsBytes& program, int depth) {
 
 }  // namespace
 
-std::int32_t fzenT2Glyph(FzenContext& context, const FzenPsFont& font) {
+std::int32_t fzenT2Glyph(FzenContext& context, FzenPsFont& font) {
     FzenT2Operands operands{};
     return Interpreter(context, font, operands, nullptr).drawGlyph();
 }
 
-std::uint64_t fzenT2Compute(FzenContext& context, const FzenPsFont& font,
-                            const FzenPsBytes& program, FzenT2Operands& operands,
-                            FzenPsMasters& masters) {
+std::uint64_t fzenT2Compute(FzenContext& context, FzenPsFont& font, const FzenPsBytes& program,
+                            FzenT2Operands& operands, FzenPsMasters& masters) {
     return Interpreter(context, font, operands, &masters).run(program, 0);
 }

@@ -150,6 +150,26 @@ TEST_CASE("subroutines") {
     CHECK(nested(9, 50, "return") == std::to_string(fzenPsErrorProgram));
 }
 
+TEST_CASE("a font's long programs come to an end") {
+    // 150,000 operators, and a plain glyph.
+    CffBuilder builder;
+    builder.subrs = {type2(repeated(150, " -106 callsubr")), type2(repeated(999, " 1 drop"))};
+    builder.glyphs = {type2("0 hmoveto -107 callsubr 5 5 rlineto endchar"),
+                      type2("0 hmoveto 5 5 rlineto endchar")};
+    const FontFile font = builder.pack();
+    PostScriptEngine engine;
+    const auto draw = [&](std::uint32_t glyph, int size) {
+        FzenChar* character;
+        return engine.get(PostScriptEngine::cffRequest(font, size), glyph, character);
+    };
+    int drawn = 0;
+    while (drawn < 1000 && draw(0, 20 + drawn) == fzenOk)
+        ++drawn;
+    CHECK(drawn > 100);
+    CHECK(drawn < 200);
+    CHECK(draw(1, 20) == fzenOk);
+}
+
 TEST_CASE("accented characters") {
     // Glyphs 34, 125 of the usual charset: A, acute (code 194).
     CffBuilder builder;

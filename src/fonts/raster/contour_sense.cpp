@@ -1,16 +1,16 @@
 #include "fonts/raster/contour_sense.h"
 
 #include <algorithm>
-#include <cstddef>
 
 #include "fonts/core/context.h"
 #include "fonts/core/errors.h"
 
-// Two levels of tables by glyph index, made as they are needed.
+// One table with a place for each glyph by the low bits of its index. A glyph takes the place of
+// the one before, so that a font with very many glyphs does not fill the budget.
 
 namespace {
 
-constexpr std::uint32_t pageCount = 256;
+constexpr std::uint32_t places = 1024;
 
 std::uint16_t beginGlyph(FzenContext& context, void* pass) {
     auto& filter = *static_cast<FzenSenseFilter*>(pass);
@@ -27,50 +27,33 @@ std::uint16_t beginContour(FzenContext& context, void* pass, std::uint16_t flag)
 }  // namespace
 
 const FzenSense* fzenSenseFind(const FzenFont& font, std::uint32_t glyph) {
-    if (!font.sensePages || glyph >= pageCount * 256)
-        return nullptr;
-    const FzenSensePage* page = font.sensePages[glyph >> 8];
-    return page ? page->glyphs[glyph & 255] : nullptr;
+    const FzenSense* sense = font.senses ? font.senses[glyph % places] : nullptr;
+    return sense && sense->glyph == glyph ? sense : nullptr;
 }
 
 std::uint16_t fzenContourSenseStore(FzenContext& context, FzenFont& font, std::uint32_t glyph,
                                     const std::uint8_t* turned, std::uint32_t count) {
-    if (glyph >= pageCount * 256)
-        return fzenErrorNotFound;
-    if (!font.sensePages) {
-        font.sensePages = fzenRecords<FzenSensePage*>(context, pageCount, FzenBudget::font);
-        if (!font.sensePages)
-            return fzenErrorNoListMemory;
-    }
-    FzenSensePage*& page = font.sensePages[glyph >> 8];
-    if (!page)
-        page = fzenRecords<FzenSensePage>(context, 1, FzenBudget::font);
-    if (!page)
+    if (!font.senses)
+        font.senses = fzenRecords<FzenSense*>(context, places, FzenBudget::font);
+    if (!font.senses)
         return fzenErrorNoListMemory;
-
-    const std::uint64_t size = offsetof(FzenSense, turned) + std::uint64_t{count};
-    auto* sense = static_cast<FzenSense*>(
-        fzenCacheAlloc(context, size < sizeof(FzenSense) ? sizeof(FzenSense) : size));
-    if (!sense)
+    FzenSense*& place = font.senses[glyph % places];
+    fzenRelease(context, place);
+    place = static_cast<FzenSense*>(fzenCacheAlloc(context, sizeof(FzenSense) + count));
+    if (!place)
         return fzenErrorNoListMemory;
-    sense->count = count;
-    std::copy_n(turned, count, sense->turned);
-    fzenBlockFree(context, page->glyphs[glyph & 255]);
-    page->glyphs[glyph & 255] = sense;
+    place->glyph = glyph;
+    place->count = count;
+    std::copy_n(turned, count, place->turned);
     return fzenOk;
 }
 
 void fzenSenseFree(FzenContext& context, FzenFont& font) {
-    if (!font.sensePages)
+    if (!font.senses)
         return;
-    for (std::uint32_t i = 0; i < pageCount; ++i) {
-        if (!font.sensePages[i])
-            continue;
-        for (FzenSense* sense : font.sensePages[i]->glyphs)
-            fzenBlockFree(context, sense);
-        fzenBlockFree(context, font.sensePages[i]);
-    }
-    fzenRelease(context, font.sensePages);
+    for (std::uint32_t i = 0; i < places; ++i)
+        fzenBlockFree(context, font.senses[i]);
+    fzenRelease(context, font.senses);
 }
 
 FzenOutlineSink fzenSenseSink(FzenSenseFilter& filter, const FzenSense& sense,

@@ -9,16 +9,13 @@ struct FzenFont;
 
 // Which contours of a glyph run against the direction that their place in the glyph asks for. Some
 // fonts overlap contours of opposite direction, which the non-zero rule and the emboldening
-// filters would turn into holes. Found once for each glyph and kept with the font.
+// filters would turn into holes. Kept with the font for its latest glyphs.
 struct FzenSense {
+    std::uint32_t glyph;
     std::uint32_t count;
     std::uint8_t turned[4];  // `count` bytes, 1 = the contour is to be taken the other way round
 
     bool isTurned(std::uint32_t contour) const { return contour < count && turned[contour]; }
-};
-
-struct FzenSensePage {
-    FzenSense* glyphs[256];
 };
 
 // Null while nothing is known about the glyph.

@@ -161,7 +161,7 @@ std::uint16_t lineTo(FzenContext& context, void* state, std::int32_t x, std::int
     if (edgeLists) {
         columns = roomInRun(context, pass, rows, rising);
         if (!columns)
-            return fzenErrorEdgesFull;
+            return fzenErrorNoBitmapMemory;
     }
     walkEdge(pass, from, to, rows, [&](std::int32_t row, std::int32_t column) {
         if (edgeLists)
@@ -260,7 +260,13 @@ struct PendingRun {
     std::uint32_t run;
 };
 
+// From row to row the order hardly changes. Rows with very many runs are not left to that.
 void sortByColumn(ActiveRun* active, std::uint32_t count) {
+    if (count > 256) {
+        std::sort(active, active + count,
+                  [](const ActiveRun& a, const ActiveRun& b) { return a.column < b.column; });
+        return;
+    }
     for (std::uint32_t i = 1; i < count; ++i) {
         if (active[i - 1].column <= active[i].column)
             continue;
@@ -278,7 +284,7 @@ std::uint16_t walkRows(FzenContext& context, const FzenScanPass& pass, Fill fill
     const std::uint32_t count = pass.runCount;
     if (!fzenBufferRoom(context, context.buffers.active,
                         std::uint64_t{count} * (sizeof(ActiveRun) + sizeof(PendingRun))))
-        return fzenErrorEdgesFull;
+        return fzenErrorNoBitmapMemory;
     auto* const active = reinterpret_cast<ActiveRun*>(context.buffers.active.data);
     auto* const pending = reinterpret_cast<PendingRun*>(active + count);
     const FzenEdgeRun* const runs = runsOf(context);

@@ -76,4 +76,10 @@ TEST_CASE("contours that run the wrong way are found and turned") {
     fzenFontSelect(engine.context, request);
     CHECK(engine.get(0));
     CHECK(font.made == 3);
+
+    // Fonts of many thousand glyphs leave room for others.
+    font.glyphs.resize(20000, font.glyphs[0]);
+    for (std::uint32_t glyph = 0; glyph < 20000; ++glyph)
+        engine.get(glyph);
+    CHECK(engine.context.memory.budgets[1].remaining > 900000);
 }
