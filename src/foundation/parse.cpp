@@ -6,6 +6,7 @@
 #include <charconv>
 #include <limits>
 
+#include "foundation/memory.h"
 #include "foundation/text.h"
 
 namespace {
@@ -88,8 +89,28 @@ int32_t readI32(std::basic_string_view<Unit> text, int base, size_t* used) {
     return signedOf(number);
 }
 
-bool partOfReal(char32_t c) {
-    return (c >= '0' && c <= '9') || c == '.' || c == '-' || c == '+' || c == 'e' || c == 'E';
+// Where the number that starts at `at` ends at the latest. Numbers may follow each other without
+// anything between them ("1-2.5.5"): looking further would make reading a list of them quadratic.
+template <class Unit>
+size_t endOfReal(std::basic_string_view<Unit> text, size_t at) {
+    const auto skip = [&](auto... wanted) {
+        const bool found = at < text.size() && ((text[at] == wanted) || ...);
+        at += found;
+        return found;
+    };
+    const auto skipDigits = [&] {
+        while (at < text.size() && text[at] >= '0' && text[at] <= '9')
+            ++at;
+    };
+    skip('-', '+');
+    skipDigits();
+    if (skip('.'))
+        skipDigits();
+    if (skip('e', 'E')) {
+        skip('-', '+');
+        skipDigits();
+    }
+    return at;
 }
 
 // What from_chars leaves open: beyond the range it says only that, not at which end.
@@ -127,25 +148,22 @@ double readDouble(std::basic_string_view<Unit> text, size_t* used) {
     size_t start = 0;
     while (start < text.size() && cmnIsSpace(text[start]))
         ++start;
-    size_t end = start;
-    while (end < text.size() && partOfReal(text[end]))
-        ++end;
+    const size_t end = endOfReal(text, start);
     double value = 0;
     size_t length = 0;
     if constexpr (sizeof(Unit) == 1) {
         length = realOf(text.substr(start, end - start), value);
     } else {
-        // Digits beyond the buffer can't change a double, unless someone writes a book of zeros.
         char narrow[64];
-        std::string longer;
+        cmnBlock<char[]> longer;
         char* copy = narrow;
         if (end - start > sizeof narrow) {
-            longer.resize(end - start);
-            copy = longer.data();
+            longer.reset(cmnAllocArray<char>(end - start));
+            copy = longer.get();
         }
-        for (size_t i = start; i < end; ++i)
+        for (size_t i = start; copy && i < end; ++i)
             copy[i - start] = static_cast<char>(text[i]);
-        length = realOf({copy, end - start}, value);
+        length = copy ? realOf({copy, end - start}, value) : 0;
     }
     if (used)
         *used = length ? start + length : 0;

@@ -345,7 +345,7 @@ int64_t cmnStreamBuffered::seek(int64_t offset, uint32_t origin) {
         offset = std::max<int64_t>(static_cast<int64_t>(position_) + offset, 0);
         origin = cmnFromBegin;
     }
-    if (origin == cmnFromBegin && use_ == Use::Reading) {
+    if (origin == cmnFromBegin && offset >= 0 && use_ == Use::Reading) {
         const int64_t step = offset - static_cast<int64_t>(position_);
         if (step <= int64_t{buffer_.fill} && -step <= buffer_.cursor - buffer_.data) {
             buffer_.cursor += step;

@@ -2,6 +2,7 @@
 
 #include <clocale>
 #include <cstring>
+#include <ctime>
 #include <limits>
 #include <vector>
 
@@ -155,6 +156,22 @@ TEST_CASE("Numbers are read at 32 bits") {
     size_t used;
     CHECK(parseDouble("3.5,4", &used) == 3.5);
     CHECK(used == 3);
+    CHECK(parseDouble(u"1" + std::u16string(100, u'0') + u"e-100", &used) == 1);
+    CHECK(used == 106);
+}
+
+TEST_CASE("Numbers without anything between them are read one by one") {
+    std::u16string list;
+    constexpr int count = 200000;
+    for (int i = 0; i < count; ++i)
+        list += u"-0.5";
+    const std::clock_t begin = std::clock();
+    int wrong = 0;
+    std::u16string_view rest = list;
+    for (size_t used; !rest.empty(); rest.remove_prefix(used))
+        wrong += parseDouble(rest, &used) != -0.5 || used != 4;
+    CHECK(wrong == 0);
+    CHECK(std::clock() - begin < 5 * CLOCKS_PER_SEC);
 }
 
 TEST_CASE("Case is folded for ASCII alone, and white space trimmed") {
