@@ -47,7 +47,7 @@ bool cmnFileStream::openFile(uint32_t mode) {
     const platformImpersonation asUser(user_);
     systemError_ = asUser.error();
     if (!systemError_)
-        systemError_ = ImxFileOpen(name_, mode, file_);
+        systemError_ = ImxFileOpen(name_, mode | IMX_FILE_REGULAR, file_);
     if (systemError_)
         return failHard(cmnErrorIo);
     activations_ = 1;

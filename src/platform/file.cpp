@@ -27,6 +27,8 @@ int openFlags(uint32_t mode) {
     const bool reads = mode & IMX_FILE_READ;
     const bool writes = mode & IMX_FILE_WRITE;
     int flags = O_CLOEXEC | O_NOCTTY | (writes ? (reads ? O_RDWR : O_WRONLY) : O_RDONLY);
+    if (mode & IMX_FILE_REGULAR)
+        flags |= O_NONBLOCK;  // no effect on the files that are let through
     switch (mode & IMX_FILE_CREATION) {
         case IMX_FILE_OPEN_EXISTING:
             return flags;
@@ -43,9 +45,11 @@ int openFlags(uint32_t mode) {
     }
 }
 
-bool isFolder(int descriptor) {
+bool isWanted(int descriptor, uint32_t mode) {
     struct stat status;
-    return fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode);
+    if (fstat(descriptor, &status) != 0)
+        return false;
+    return mode & IMX_FILE_REGULAR ? S_ISREG(status.st_mode) : !S_ISDIR(status.st_mode);
 }
 
 }  // namespace
@@ -74,7 +78,7 @@ platformError ImxFileOpen(std::u16string_view path, uint32_t mode, platformFile&
     const int descriptor = ::open(native.c_str(), flags, rights);
     if (descriptor < 0)
         return platformErrorOf(errno);
-    if (isFolder(descriptor)) {
+    if (!isWanted(descriptor, mode)) {
         ::close(descriptor);
         return ERROR_ACCESS_DENIED;
     }
@@ -146,7 +150,7 @@ platformError platformFileMap::open(std::u16string_view path) {
     const std::string native = platformNativePath(path);
     if (native.empty())
         return ERROR_INVALID_NAME;
-    const int descriptor = ::open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY);
+    const int descriptor = ::open(native.c_str(), openFlags(IMX_FILE_READ | IMX_FILE_REGULAR));
     if (descriptor < 0)
         return platformErrorOf(errno);
     platformError error = ERROR_SUCCESS;
@@ -252,6 +256,8 @@ class TemporaryFolder {
     ~TemporaryFolder() {
         if (!path_.empty() && owner_ == getpid())
             removeFolder(path_);
+        if (lock_ >= 0)
+            ::close(lock_);
     }
 
     const std::string& path() {
@@ -271,8 +277,10 @@ class TemporaryFolder {
             std::string path = parent + "/" + kFolderPrefix + "XXXXXX";
             if (!mkdtemp(path.data()))
                 return;
-            // The descriptor stays open, and the lock held, until the process ends.
-            if (lockFolder(path) >= 0) {
+            if (const int lock = lockFolder(path); lock >= 0) {
+                if (lock_ >= 0)
+                    ::close(lock_);  // the parent process's, which keeps its own
+                lock_ = lock;
                 path_ = path;
                 owner_ = getpid();
                 return;
@@ -282,6 +290,7 @@ class TemporaryFolder {
 
     std::mutex mutex_;
     std::string path_;
+    int lock_ = -1;  // held as long as the folder is in use
     pid_t owner_ = 0;
 };
 

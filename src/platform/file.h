@@ -24,6 +24,9 @@ inline constexpr uint32_t IMX_FILE_CREATION = 0x70;
 inline constexpr uint32_t IMX_FILE_APPEND = 0x100;
 // The file is gone when this handle closes, also when the process dies.
 inline constexpr uint32_t IMX_FILE_TEMPORARY = 0x200;
+// Refuses devices and pipes with ERROR_ACCESS_DENIED. For paths that come from documents: reading
+// must end, and opening must not wait.
+inline constexpr uint32_t IMX_FILE_REGULAR = 0x400;
 
 enum class platformSeek { begin, current, end };
 

@@ -74,6 +74,17 @@ TEST_CASE("A new file is its user's alone and follows no link") {
     platformFileDelete(path);
 }
 
+TEST_CASE("Devices and pipes are refused where only files will do") {
+    const std::u16string pipe = temporary(u"pipe");
+    REQUIRE(mkfifo(platformNativePath(pipe).c_str(), 0600) == 0);
+    platformFile file;
+    for (const std::u16string& path : {pipe, std::u16string(u"/dev/zero")})
+        CHECK(ImxFileOpen(path, IMX_FILE_READ | IMX_FILE_REGULAR, file) == ERROR_ACCESS_DENIED);
+    CHECK(platformFileMap().open(pipe) == ERROR_ACCESS_DENIED);
+    CHECK(ImxFileOpen(u"/dev/zero", IMX_FILE_READ, file) == ERROR_SUCCESS);
+    platformFileDelete(pipe);
+}
+
 TEST_CASE("Reads, writes and positions") {
     const std::u16string path = temporary(u"content");
     writeFile(path, "0123");
