@@ -84,6 +84,10 @@ bool print(const Arguments& arguments, std::string& error) {
             return false;
     }
     const std::string output = arguments.output.empty() ? out + "/printer.data" : arguments.output;
+    if (fs::equivalent(arguments.input, output, problem)) {
+        error = "the printer data would replace the document";
+        return false;
+    }
     const bool isPrinted = hostRunJob(*filter.get(), printer, platformWide(arguments.input),
                                       platformWide(output), error);
     if (isNewFolder)

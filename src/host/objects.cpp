@@ -1,5 +1,9 @@
 #include "host/objects.h"
 
+#include <filesystem>
+
+#include "platform/path.h"
+
 namespace {
 
 constexpr HRESULT kNotFound = HRESULT(0x80070490);
@@ -39,7 +43,10 @@ HRESULT hostReaderFactory::GetStream(IPrintReadStream** stream) {
 }
 
 hostWriter::hostWriter(std::u16string path) : path_(std::move(path)) {
-    platformFileDelete(path_);
+    // Devices and pipes stay what they are.
+    std::error_code problem;
+    if (std::filesystem::is_regular_file(platformNativePath(path_), problem))
+        platformFileDelete(path_);
 }
 
 HRESULT hostWriter::WriteBytes(const void* buffer, ULONG count, ULONG* written) {
