@@ -10,10 +10,12 @@
  *   files=sides       one bitmap a side and plane (default); files=bands: one a band; files=none
  *   data=events       what goes to the printer (default); data=pixels: the bands' rows; data=none
  *   format=rgb24      the device's pixels: rgb24 (default), rgb48 (needs with=colors), gray8,
- * gray1, cmyk32 (four 8-bit planes), cmyk4 (four 1-bit planes); a colour and a gray one:
- * cmyk32+gray8 resolution=600    of all sheets; without it, the one asked for answer.NAME=1,2   the
- * words that a question is answered with (answer.CAPS=0x20) unanswered=A,B    questions answered
- * with IMO_ERR_BADQUERY; unanswered=all order=2,1,b,0     the sides to print, b for a blank one
+ *                     gray1, cmyk32 (four 8-bit planes), cmyk4 (four 1-bit planes); a colour
+ *                     and a gray one: cmyk32+gray8
+ *   resolution=600    of all sheets; without it, the one asked for
+ *   answer.NAME=1,2   the words that a question is answered with (answer.CAPS=0x20)
+ *   unanswered=A,B    questions answered with IMO_ERR_BADQUERY; unanswered=all
+ *   order=2,1,b,0     the sides to print, b for a blank one
  *   with=A,B          functions to offer that are left out otherwise; the colour functions as
  *                     "colors", band memory as "bands", the old events as "positional"
  *   without=A,B       functions to leave out
