@@ -14,6 +14,7 @@ namespace {
 
 // Use the device models of profiles that carry one besides their tables.
 constexpr uint32_t kWorldFlags = 0x80;
+constexpr size_t kMostWorlds = 64;
 
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
@@ -152,6 +153,9 @@ ImxCmmWorld* pntOutCmm::findWorld(uint32_t sourceSpace, uint32_t destinationSpac
     const uint64_t key = uint64_t{destinationSpace} << 32 | sourceSpace;
     if (const auto found = worlds_.find(key); found != worlds_.end())
         return found->second.get();
+    // A world takes a megabyte, and long documents may bring a profile with each image.
+    if (worlds_.size() >= kMostWorlds)
+        worlds_.clear();
     World world = makeWorld(sourceSpace, destinationSpace);
     return world ? worlds_.emplace(key, std::move(world)).first->second.get() : nullptr;
 }

@@ -24,8 +24,8 @@ bool pntIsConvertible(const pntPlaneFormat_t& format);
 cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size);
 
 // Converts colours between profiles in place of a device module that doesn't. Both profiles are
-// named by their ids (pntColorSpace); the transform of a pair is built at its first use and kept.
-// Whatever fails is an event and a false answer. For one thread.
+// named by their ids (pntColorSpace); the transform of a pair is built at its first use and kept
+// for a while. Whatever fails is an event and a false answer. For one thread.
 class pntOutCmm {
   public:
     pntOutCmm();  // throws when the colour system can't be started

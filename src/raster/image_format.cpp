@@ -6,7 +6,6 @@
 
 #include "bitmap/palette.h"
 #include "foundation/failure.h"
-#include "foundation/file_streams.h"
 #include "package/package.h"
 #include "raster/color_manager.h"
 #include "raster/image.h"
@@ -193,15 +192,9 @@ const pntFormat_t& pntImage::nativeFormat() {
 
 void pntImage::loadEmbedded() {
     constexpr const char* location = "pntImage::loadEmbedded";
-    const uint8_t* data = nullptr;
-    uint32_t size = 0;
-    if (embedded_ || !embeddedProfile(data, size))
+    xpsProfile* const profile = embeddedProfile();
+    if (embedded_ || !profile)
         return;
-    // The package keeps the profile, longer than the image perhaps.
-    const auto stream = cmnMake<cmnStreamMemGrow>();
-    if (!stream->writeAll(data, size) || !stream->begin())
-        throw std::bad_alloc();
-    auto profile = std::make_unique<xpsProfile>(nullptr, package(), stream.get());
     if (!profile->_query())
         cmnErrorLog::Add(7, 6, cmnRecordAndThrow, location,
                          "Failed to get component count from profile. part: %ls", name());
@@ -213,8 +206,8 @@ void pntImage::loadEmbedded() {
         if (embedded_)
             return;
     }
-    if (!colors_.addProfile(profile.get()))
+    if (!colors_.addProfile(profile))
         cmnErrorLog::Add(7, 6, cmnRecordAndThrow, location,
                          "Failed to add embedded color profile.");
-    embedded_ = profile.release();
+    embedded_ = profile;
 }

@@ -11,6 +11,7 @@
 #include "package/package.h"
 #include "xps/parts/alpha_plane.h"
 #include "xps/parts/image_core.h"
+#include "xps/parts/profile.h"
 
 namespace {
 
@@ -157,6 +158,8 @@ const xpsImageInfo* xpsImage::info() {
                 !info.format.bitsPerPixel)
                 xpsImageFail(*this, 1, "xpsImage::info", "%ls: Invalid image size: [%u x %u]",
                              info.width, info.height);
+            const auto profile = std::move(info.profile);
+            embeddedProfile_ = profile.empty() ? nullptr : &xpsEmbeddedProfile(*package(), profile);
             info_ = std::move(info);
         });
     }
@@ -202,12 +205,8 @@ bool xpsImage::imageSize(uint64_t& bytes) {
     return !__builtin_mul_overflow(row, uint64_t{info_.height}, &bytes);
 }
 
-bool xpsImage::embeddedProfile(const uint8_t*& data, uint32_t& size) {
-    if (!info() || info_.profile.empty())
-        return false;
-    data = info_.profile.data();
-    size = static_cast<uint32_t>(info_.profile.size());
-    return true;
+xpsProfile* xpsImage::embeddedProfile() {
+    return info() ? embeddedProfile_ : nullptr;
 }
 
 uint32_t xpsImage::paletteCount() {

@@ -57,7 +57,7 @@ struct xpsImageInfo {
     // value, as it is decoded.
     std::vector<uint8_t, cmnAllocator<uint8_t>> transparency;
     std::vector<pntColor_t, cmnAllocator<pntColor_t>> palette;
-    std::vector<uint8_t, cmnAllocator<uint8_t>> profile;  // the embedded ICC profile
+    std::vector<uint8_t, cmnAllocator<uint8_t>> profile;  // until the part has embeddedProfile()
 };
 
 // Memory for rows of pixels, or of alpha.
@@ -83,6 +83,7 @@ class xpsAlphaCheck {
 class xpsImageCore;
 class xpsImageReader;
 class xpsOpenReaders;
+class xpsProfile;
 
 // An image of a package: JPEG, PNG, TIFF or JPEG XR. The header is read when something first asks
 // for it. Whatever answers false has left an event in the job's log.
@@ -102,8 +103,9 @@ class xpsImage : public opcPartManagedShell {
     bool resolution(float& x, float& y);
     bool sizeInDips(float& width, float& height);  // in 1/96 inch
     bool imageSize(uint64_t& bytes);               // all rows, each filled up to 32 bits
-    // False without an event when there is none.
-    bool embeddedProfile(const uint8_t*& data, uint32_t& size);
+    // The ICC profile in the image's file, or null. The package keeps it, and other images may have
+    // the same.
+    xpsProfile* embeddedProfile();
     uint32_t paletteCount();
     // `count` is the room in `colors` and gets the number of entries.
     bool getPalette(pntColor_t* colors, uint32_t& count);
@@ -144,6 +146,7 @@ class xpsImage : public opcPartManagedShell {
 
     const xpsImageCore& core_;
     xpsImageInfo info_;
+    xpsProfile* embeddedProfile_ = nullptr;
     bool queried_ = false;  // whether info_ counts
     bool valid_ = false;
     std::unique_ptr<xpsImageReader> reader_;

@@ -164,12 +164,7 @@ TEST_CASE("JPEG headers: resolution and colour profile") {
           std::pair(96.0f, 96.0f));
 
     const auto profile = [&](const std::vector<Marker>& pieces) {
-        const uint8_t* data = nullptr;
-        uint32_t size = 0;
-        const auto image = images.open(opcKindJpeg, withMarkers(plain, pieces));
-        return image->embeddedProfile(data, size)
-                   ? std::string(reinterpret_cast<const char*>(data), size)
-                   : std::string("none");
+        return profileOf(*images.open(opcKindJpeg, withMarkers(plain, pieces)));
     };
     const Marker first{0xE2, profilePiece(1, 3, "ab")}, second{0xE2, profilePiece(2, 3, "cd")},
         third{0xE2, profilePiece(3, 3, "ef")}, small{0xE2, std::string("ICC_PROFILE\0\1", 13)};

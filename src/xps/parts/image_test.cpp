@@ -61,13 +61,15 @@ TEST_CASE("embedded profiles come out as they went in") {
         uint32_t kind;
         const char* name;
     } files[] = {{opcKindJpeg, "a.jpg"}, {opcKindPng, "a.png"}, {opcKindTiff, "a.tif"}};
+    xpsProfile* first = nullptr;
     for (const auto& [kind, name] : files) {
         INFO(std::string(name));
         const auto image = images.open(kind, folder.read(name));
-        const uint8_t* data = nullptr;
-        uint32_t size = 0;
-        REQUIRE(image->embeddedProfile(data, size));
-        CHECK((std::string(reinterpret_cast<const char*>(data), size) == folder.read("p.icc")));
+        CHECK((profileOf(*image) == folder.read("p.icc")));
+        // One part serves all images with this profile.
+        if (!first)
+            first = image->embeddedProfile();
+        CHECK(image->embeddedProfile() == first);
     }
 }
 

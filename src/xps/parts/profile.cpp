@@ -5,8 +5,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
+#include <string_view>
+#include <vector>
 
 #include "foundation/failure.h"
+#include "foundation/file_streams.h"
 #include "package/package.h"
 
 namespace {
@@ -132,4 +136,28 @@ cmnString xpsProfile::makeName(uint32_t number) const {
 xpsProfile* xpsBuiltInProfile(opcPackage* package, uint32_t space) {
     auto* source = dynamic_cast<xpsProfileSource*>(package);
     return source ? source->builtInProfile(space) : nullptr;
+}
+
+static bool holds(xpsProfile& profile, std::span<const uint8_t> data) {
+    uint64_t size;
+    if (!profile.querySize(size) || size != data.size())
+        return false;
+    std::vector<uint8_t, cmnAllocator<uint8_t>> own(size);
+    return profile.readHead(static_cast<uint32_t>(size), own.data()) &&
+           std::equal(own.begin(), own.end(), data.begin());
+}
+
+xpsProfile& xpsEmbeddedProfile(opcPackage& package, std::span<const uint8_t> data) {
+    const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
+    const uint64_t hash = std::hash<std::string_view>()(bytes);
+    cmnString name;
+    name.appendFormat("@icc.%08X%08X", static_cast<uint32_t>(hash >> 32),
+                      static_cast<uint32_t>(hash));
+    auto* const known = dynamic_cast<xpsProfile*>(package.parts.find(name));
+    if (known && known->package() == &package && holds(*known, data))
+        return *known;
+    const auto stream = cmnMake<cmnStreamMemGrow>();
+    if (!stream->writeAll(data.data(), data.size()))
+        throw std::bad_alloc();
+    return *new xpsProfile(name.c_str(), &package, stream.get());  // in the part table's hands
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "bitmap/format.h"
 #include "xps/parts/resource.h"
@@ -79,3 +80,7 @@ class xpsProfileSource {
 
 // The package's built-in profile; null when the package has none.
 xpsProfile* xpsBuiltInProfile(opcPackage* package, uint32_t space);
+
+// The part for a profile that came inside an image. The same bytes give the same part: whatever is
+// made for a profile is made once, however many images bring it along.
+xpsProfile& xpsEmbeddedProfile(opcPackage& package, std::span<const uint8_t> data);

@@ -7,6 +7,7 @@
 
 #include "package/test_package.h"
 #include "xps/parts/image.h"
+#include "xps/parts/profile.h"
 
 // Helpers for tests of images: parts over data in memory, and the pixmaps (PBM, PGM, PPM) that
 // other tools read and write.
@@ -104,6 +105,12 @@ inline uint32_t bitsAt(const uint8_t* row, uint64_t bit, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i, ++bit)
         value = value << 1 | (row[bit / 8] >> (7 - bit % 8) & 1);
     return value;
+}
+
+// The bytes of the embedded profile.
+inline std::string profileOf(xpsImage& image) {
+    xpsProfile* const profile = image.embeddedProfile();
+    return profile ? readWhole(*profile->openStream(opcOpenRead)) : "none";
 }
 
 struct Decoded {
