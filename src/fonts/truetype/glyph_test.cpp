@@ -184,7 +184,7 @@ TEST_CASE("malformed glyphs") {
     const Case cases[] = {
         {"ends too early", {0, 1, 0, 0}, fzenTtErrorOutside},
         {"composite mark", FontBytes{}.words({-2, 0, 0, 0, 0}), fzenTtErrorComposite},
-        {"too many contours", FontBytes{}.words({11, 0, 0, 0, 0}), fzenTtErrorContours},
+        {"too many contours", FontBytes{}.words({9999, 0, 0, 0, 0}), fzenTtErrorContours},
         {"too many points", FontBytes{}.words({1, 0, 0, 0, 0, 500, 0}), fzenTtErrorPoints},
         {"ends do not ascend", FontBytes{}.words({2, 0, 0, 0, 0, 3, 3, 0}), fzenTtErrorContours},
         {"flags without end", FontBytes{}.words({1, 0, 0, 0, 0, 3, 0, 0x08FF}), fzenTtErrorPoints},

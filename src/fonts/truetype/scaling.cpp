@@ -100,25 +100,29 @@ void cutZone(Cutter& cutter, FzenTtZone& zone, std::uint64_t points, std::uint64
     cutter.cut(zone.contourEnds, contours);
 }
 
-// 'maxp' may be short, as in fonts with CFF outlines: what it lacks is 0.
 struct Maxima {
     std::uint32_t points, contours, twilight, storage, functions, instructions, stack;
 };
 
+// Many fonts say too little and some far too much, such as 65535 of everything. What is too little
+// is made up for within reason; and all that a font may get fits the budget, so that senseless
+// numbers cost it no glyph but those that really need them.
 Maxima readMaxima(const FzenTtTables& tables) {
     const FzenTtBytes& maxp = tables.need(fzenTtMaxp);
-    const auto word = [&maxp, &tables](unsigned offset) -> std::uint32_t {
-        return maxp.has(offset, 2) && !tables[fzenTtCff] ? maxp.u16(offset) : 0;
+    if (tables[fzenTtCff])
+        return {5, 1, 4, 5, 16, 1, 32};
+    const auto word = [&maxp](unsigned offset, std::uint32_t least, std::uint32_t most) {
+        const std::uint32_t value = maxp.has(offset, 2) ? maxp.u16(offset) : 0;
+        return std::clamp(value, least, most);
     };
     Maxima maxima;
-    maxima.points = std::max(word(6), word(10)) + 5;
-    maxima.contours = std::max({word(8), word(12), 1u});
-    // Many fonts count one too few of the following.
-    maxima.twilight = word(16) + 4;
-    maxima.storage = word(18) + 5;
-    maxima.functions = word(20) + 16;
-    maxima.instructions = word(22) + 1;
-    maxima.stack = word(24) + 32;
+    maxima.points = std::max(word(6, 400, 20000), word(10, 0, 20000)) + 5;
+    maxima.contours = std::max(word(8, 50, 8000), word(12, 0, 8000));
+    maxima.twilight = word(16, 0, 4000) + 4;
+    maxima.storage = word(18, 0, 16000) + 5;
+    maxima.functions = word(20, 0, 4000) + 16;
+    maxima.instructions = word(22, 0, 255) + 1;
+    maxima.stack = word(24, 0, 16000) + 32;
     return maxima;
 }
 
@@ -129,7 +133,7 @@ void cutWorkAreas(Cutter& cutter, FzenTtFont& font, const Maxima& maxima) {
     globals.instructionRoom = maxima.instructions;
     globals.stackSize = maxima.stack;
     globals.cvtCount =
-        static_cast<std::uint32_t>(font.tables[fzenTtCvt] ? font.tables[fzenTtCvt].size / 2 : 0);
+        static_cast<std::uint32_t>(std::min<std::uint64_t>(font.tables[fzenTtCvt].size / 2, 32768));
     cutter.cut(globals.functions, maxima.functions);
     cutter.cut(globals.instructions, maxima.instructions);
     cutter.cut(globals.instructionCodes, maxima.instructions);

@@ -69,7 +69,6 @@ TEST_CASE("fonts that cannot be opened") {
     CHECK(with("head", 52, 0x0203) == fzenTtErrorGlyphFormat);
     CHECK(with("head", 52, 0x9655) == fzenTtErrorStrokeFont);
     CHECK(with("hhea", 34, 0) == fzenTtErrorOutside);
-    CHECK(with("maxp", 6, 0xFFFF) == fzenErrorNoFontMemory);
 
     FontFile font = oneGlyph().pack();
     font.resize(20);
@@ -77,6 +76,16 @@ TEST_CASE("fonts that cannot be opened") {
     font[5] = 0;
     CHECK(resultOf(font) == fzenTtErrorNoGlyphs);
     CHECK(resultOf({}) == fzenTtErrorNoFile);
+}
+
+TEST_CASE("fonts that say nothing sensible about what they need") {
+    for (const int value : {0, 0xFFFF}) {
+        FontBuilder builder = oneGlyph();
+        for (std::size_t offset = 6; offset < 32; offset += 2)
+            builder.tables["maxp"].set16(offset, value);
+        builder.tables["cvt "].resize(200000);
+        CHECK(resultOf(builder.pack()) == fzenOk);
+    }
 }
 
 TEST_CASE("a table beyond the file is absent") {
