@@ -163,12 +163,9 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
     if (error == fzenErrorBlank)
         return nullptr;
     if (error || !character) {
-        // One damaged glyph is left out; without memory the page would lose what is good.
-        constexpr uint16_t noMemory[] = {fzenErrorNoBitmapMemory, fzenErrorNoListMemory,
-                                         fzenErrorNoOutlineMemory, fzenErrorNoFontMemory,
-                                         fzenErrorNoObjectMemory};
-        const bool isShort =
-            std::find(std::begin(noMemory), std::end(noMemory), error) != std::end(noMemory);
+        // A damaged glyph, or one too large for the engine, is left out; where the process itself
+        // is short of memory the page would lose what is good.
+        const bool isShort = context_.memory.refused;
         cmnErrorLog::Add(10, 6, isShort ? cmnRecordAndThrow : cmnRecord, "pntFontRipFzen::getGlyph",
                          "returning NULL glyph due to %d", error);
         return nullptr;
