@@ -12,7 +12,7 @@
 #include <optional>
 
 #include "package/archive_parts.h"
-#include "xps/parts/child_process.h"
+#include "platform/child_process.h"
 #include "xps/parts/image_core.h"
 
 #include <jxrlib/windowsmediaphoto.h>
@@ -414,7 +414,8 @@ class Reader : public xpsImageReader {
             xpsImageFail(image, 5, location, "%ls: Image is too large to be turned");
         slab_.emplace(size);
         decoder.slab = slab_->data();
-        process_.emplace(Decoder::step, &decoder);
+        if (const platformError error = process_.start(Decoder::step, &decoder))
+            xpsImageFail(image, 5, location, "%ls: No process to be had; err: %u", error);
     }
 
     uint64_t memory() const override { return slab_->size() + (16 << 20); }
@@ -423,7 +424,7 @@ class Reader : public xpsImageReader {
     void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
         for (uint32_t y = next(); count; ++y, --count, rows += stride) {
             if (y >= slabEnd_) {
-                const int32_t lines = process_->run();
+                const int32_t lines = process_.run();
                 if (lines <= 0 || static_cast<uint64_t>(lines) * stride_ > slab_->size())
                     fail();
                 slabBegin_ = slabEnd_;
@@ -440,8 +441,8 @@ class Reader : public xpsImageReader {
     xpsImage& image_;
     uint64_t rowBytes_;
     uint64_t stride_;
-    std::optional<xpsSharedMemory> slab_;
-    std::optional<xpsChildProcess> process_;
+    std::optional<platformSharedMemory> slab_;
+    platformChildProcess process_;
     uint32_t slabBegin_ = 0;  // the rows that the slab holds
     uint32_t slabEnd_ = 0;
 };

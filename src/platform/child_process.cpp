@@ -1,4 +1,4 @@
-#include "xps/parts/child_process.h"
+#include "platform/child_process.h"
 
 #include <poll.h>
 #include <sys/mman.h>
@@ -9,9 +9,8 @@
 
 #include <cerrno>
 #include <csignal>
+#include <initializer_list>
 #include <new>
-
-#include "foundation/failure.h"
 
 namespace {
 
@@ -19,7 +18,7 @@ constexpr int longestStep = 60 * 1000;  // milliseconds
 
 // The child's life: a byte comes in for each step, its answer goes out. It ends when the parent
 // does. Whatever this process had open and whoever handled its signals is none of its business.
-[[noreturn]] void serve(int socket, xpsChildProcess::Step step, void* context) {
+[[noreturn]] void serve(int socket, platformChildProcess::Step step, void* context) {
     dup2(socket, 0);
     close_range(1, ~0U, 0);
     for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTERM})
@@ -35,49 +34,43 @@ constexpr int longestStep = 60 * 1000;  // milliseconds
     _exit(0);
 }
 
-[[noreturn]] void fail() {
-    static constexpr char location[] = "xpsChildProcess::xpsChildProcess";
-    const int error = errno;
-    cmnErrorLog::Add(7, 5, cmnRecordAndThrow, location, "No process to be had; err: %d", error);
-    throw cmnException(location, "No process to be had; err: %d", error);
-}
-
 }  // namespace
 
-xpsSharedMemory::xpsSharedMemory(size_t size) : size_(size) {
+platformSharedMemory::platformSharedMemory(size_t size) : size_(size) {
     void* block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (block == MAP_FAILED)
         throw std::bad_alloc();
     data_ = static_cast<uint8_t*>(block);
 }
 
-xpsSharedMemory::~xpsSharedMemory() {
+platformSharedMemory::~platformSharedMemory() {
     munmap(data_, size_);
 }
 
-xpsChildProcess::xpsChildProcess(Step step, void* context) {
+platformError platformChildProcess::start(Step step, void* context) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets))
-        fail();
+        return platformErrorOf(errno);
     process_ = fork();
     if (process_ == 0)
         serve(sockets[1], step, context);
+    const platformError error = process_ < 0 ? platformErrorOf(errno) : ERROR_SUCCESS;
     close(sockets[1]);
     socket_ = sockets[0];
-    if (process_ < 0) {
-        close(socket_);
-        fail();
-    }
+    return error;
 }
 
-xpsChildProcess::~xpsChildProcess() {
-    close(socket_);
+platformChildProcess::~platformChildProcess() {
+    if (socket_ >= 0)
+        close(socket_);
+    if (process_ <= 0)
+        return;
     kill(process_, SIGKILL);
     while (waitpid(process_, nullptr, 0) < 0 && errno == EINTR) {
     }
 }
 
-int32_t xpsChildProcess::run() {
+int32_t platformChildProcess::run() {
     const uint8_t request = 1;
     if (send(socket_, &request, 1, MSG_NOSIGNAL) != 1)
         return -1;

@@ -5,17 +5,19 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/errors.h"
+
 // For libraries that damaged data can crash: they work in a process of their own, which is a copy
 // of this one and has nothing but its memory. Results come back through shared memory.
 
 // Zeros that this process and its children see alike.
-class xpsSharedMemory {
+class platformSharedMemory {
   public:
     // Throws std::bad_alloc.
-    explicit xpsSharedMemory(size_t size);
-    ~xpsSharedMemory();
-    xpsSharedMemory(const xpsSharedMemory&) = delete;
-    xpsSharedMemory& operator=(const xpsSharedMemory&) = delete;
+    explicit platformSharedMemory(size_t size);
+    ~platformSharedMemory();
+    platformSharedMemory(const platformSharedMemory&) = delete;
+    platformSharedMemory& operator=(const platformSharedMemory&) = delete;
 
     uint8_t* data() const noexcept { return data_; }
     size_t size() const noexcept { return size_; }
@@ -25,22 +27,23 @@ class xpsSharedMemory {
     size_t size_;
 };
 
-class xpsChildProcess {
+class platformChildProcess {
   public:
     // One step of the work, run in the child. Answers a number that is not below 0, unless it
     // failed. It sees the memory as it was when the child was made, and what steps before it did.
     using Step = int32_t (*)(void* context);
 
-    // Throws, after an event, when there is no process to be had.
-    xpsChildProcess(Step step, void* context);
-    ~xpsChildProcess();  // ends the child
-    xpsChildProcess(const xpsChildProcess&) = delete;
-    xpsChildProcess& operator=(const xpsChildProcess&) = delete;
+    platformChildProcess() = default;
+    ~platformChildProcess();  // ends the child
+    platformChildProcess(const platformChildProcess&) = delete;
+    platformChildProcess& operator=(const platformChildProcess&) = delete;
 
+    // Makes the child, once.
+    platformError start(Step step, void* context);
     // Has the child do its next step; below 0 when that failed, crashed or takes too long.
     int32_t run();
 
   private:
-    int socket_;
-    pid_t process_;
+    int socket_ = -1;
+    pid_t process_ = -1;
 };

@@ -1,0 +1,36 @@
+#include "platform/child_process.h"
+
+#include <doctest/doctest.h>
+
+#include <cstdlib>
+
+namespace {
+
+struct Count {
+    uint8_t* shared;
+    int32_t steps = 0;
+
+    static int32_t step(void* self) {
+        Count& count = *static_cast<Count*>(self);
+        if (++count.steps == 3)
+            std::abort();
+        *count.shared = static_cast<uint8_t>(count.steps * 10);
+        return count.steps;
+    }
+};
+
+}  // namespace
+
+TEST_CASE("A child keeps its memory from step to step, and takes nobody along when it crashes") {
+    platformSharedMemory memory(1);
+    Count count{memory.data()};
+    platformChildProcess child;
+    CHECK(child.run() < 0);  // there is none yet
+    REQUIRE(child.start(Count::step, &count) == ERROR_SUCCESS);
+    CHECK(child.run() == 1);
+    CHECK(child.run() == 2);
+    CHECK(*memory.data() == 20);
+    CHECK(count.steps == 0);
+    CHECK(child.run() < 0);
+    CHECK(child.run() < 0);
+}
