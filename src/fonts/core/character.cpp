@@ -20,23 +20,12 @@ std::uint16_t fzenCharPrepare(FzenContext& context, std::uint32_t code, FzenGlyp
     return fzenSizeSetup(context, context.selected, *work.font);
 }
 
-// PostScript hints depend on the box of the glyph made last: make this one first without using it,
-// so that its shape does not depend on what was drawn before.
-void fzenCharMetrics(FzenContext& context, FzenFont& font) {
-    FzenGlyph unused = context.glyph;
-    context.metricsOnly = true;
-    font.tech->makeGlyph(context, font, unused);
-    context.metricsOnly = false;
-}
-
 // Makes the glyph of the prepared character.
 std::uint16_t fzenGlyphMake(FzenContext& context, FzenGlyphWork& work) {
     FzenFont& font = *work.font;
-    if (font.tech->technology == fzenPostScript) {
-        if (fzenOutputKind(context.selected) == fzenKindOutline)
-            return fzenErrorOutputKind;
-        fzenCharMetrics(context, font);
-    }
+    if (font.tech->technology == fzenPostScript &&
+        fzenOutputKind(context.selected) == fzenKindOutline)
+        return fzenErrorOutputKind;
     if (const std::uint16_t error = font.tech->makeGlyph(context, font, context.glyph))
         return error;
     return fzenBoldSetup(context, font, work.bold);

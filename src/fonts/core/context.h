@@ -49,7 +49,6 @@ struct FzenContext {
     bool sizedQuarterTurn;
 
     // The character being made.
-    bool metricsOnly;  // metrics pre-pass: the glyph is measured, not drawn
     FzenGlyph glyph;
 
     FzenWorkBuffers buffers;

@@ -21,9 +21,9 @@
 // caller. All memory is charged to three budgets (memory.h); fixed-point numbers follow fixed.h.
 //
 // What to know before changing anything:
-// - fzenCharGet reaches itself again through the metrics pre-pass of PostScript glyphs, and finding
-//   a glyph's contour senses selects another request while a character is being made. State of one
-//   call belongs on the stack; what must be switched in the context is switched back on every path.
+// - Finding a glyph's contour senses selects another request while a character is being made. State
+//   of one call belongs on the stack; what must be switched in the context is switched back on
+//   every path.
 // - A returned character lives until the next character allocation: the next fzenCharGet or
 //   fzenFontSelect.
 // - A bitmap has one column more than `width`, unless drop-out ink needs that one, too; scanline r,

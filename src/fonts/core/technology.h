@@ -34,9 +34,8 @@ struct FzenTechTable {
     // Makes a character current and stores its font.glyphIndex. Anything but 0 starts the search
     // in fallback fonts. Comes before setTransform when both are due.
     std::uint16_t (*selectChar)(FzenContext& context, FzenFont& font, std::uint32_t code);
-    // Prepares the current glyph: its box and metrics, and the outline for glyphOutline. Called
-    // twice for PostScript glyphs: first as a metrics pre-pass (context.metricsOnly), so that hints
-    // see this glyph's box and not that of the glyph before.
+    // Prepares the current glyph: its box and metrics, and the outline for glyphOutline. Nothing of
+    // it may depend on the glyphs before.
     std::uint16_t (*makeGlyph)(FzenContext& context, FzenFont& font, FzenGlyph& glyph);
     // Sends the prepared outline to the sink, each point moved by the offset. May be called more
     // than once for one makeGlyph.

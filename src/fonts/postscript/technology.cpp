@@ -68,9 +68,6 @@ std::uint16_t advanceOf(FzenContext& context, FzenFont& font, std::int32_t width
 }
 
 void fzenPsGlyphMake(FzenContext& context, FzenFont& font, FzenGlyph& glyph) {
-    // Hints take the box of the glyph itself: nothing is to be learned beforehand.
-    if (context.metricsOnly)
-        return;
     FzenPsFont& ps = *font.postscript;
     if (ps.dictionaryChanged && ps.transform.point)
         fzenPsTransformSet(context, font);

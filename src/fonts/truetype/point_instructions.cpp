@@ -74,8 +74,7 @@ std::int32_t keepMinimum(const Exec& exec, std::int32_t original, std::int32_t d
                         : std::max(distance, minimum);
 }
 
-// ----- Shifting by a reference point's move
-// -------------------------------------------------------
+// ----- Shifting along with a reference point ---------------------------------------------------
 
 struct Shift {
     const FzenTtZone* zone;  // of the reference point
