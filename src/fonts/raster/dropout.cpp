@@ -64,7 +64,39 @@ void FzenTrail::endContour() {
     }
 }
 
-void FzenTrail::merge(std::uint8_t* bitmap) const {
+// The tip of a slanted end may lie between pixel centres beside the stem that it belongs to. Its
+// pixel would touch the glyph at one corner only, and is left out.
+void FzenTrail::dropTips(const std::uint8_t* bitmap) {
+    const std::uint8_t* const trail = pixels_ + bytesPerRow_;
+    const auto has = [this](const std::uint8_t* rows, std::int32_t row, std::int32_t column) {
+        return row >= 0 && row < rows_ && column >= 0 && column <= lastColumn_ &&
+               rows[std::size_t(row) * bytesPerRow_ + (column >> 3)] & 0x80 >> (column & 7);
+    };
+    const auto isTip = [&](std::int32_t row, std::int32_t column) {
+        int neighbours = 0;
+        int corners = 0;
+        for (const int y : {-1, 0, 1}) {
+            for (const int x : {-1, 0, 1}) {
+                const bool ink = has(bitmap, row + y, column + x);
+                neighbours += ink || has(trail, row + y, column + x);
+                corners += ink && x && y;
+            }
+        }
+        return neighbours == 2 && corners == 1;  // itself and one corner
+    };
+    for (std::int32_t row = 0; row < rows_; ++row) {
+        for (std::uint32_t i = 0; i < bytesPerRow_; ++i) {
+            const std::size_t at = std::size_t(row) * bytesPerRow_ + i;
+            const int thin = trail[at] & ~bitmap[at];
+            for (int bit = 0; thin >> bit; ++bit)
+                if (thin >> bit & 1 && isTip(row, static_cast<std::int32_t>(8 * i) + 7 - bit))
+                    pixels_[bytesPerRow_ + at] &= ~(1 << bit);
+        }
+    }
+}
+
+void FzenTrail::merge(std::uint8_t* bitmap) {
+    dropTips(bitmap);
     const std::uint8_t* const first = pixels_ + bytesPerRow_;
     const std::size_t size = std::size_t(rows_) * bytesPerRow_;
     for (std::size_t i = 0; i < size; ++i)

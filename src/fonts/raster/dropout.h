@@ -32,9 +32,10 @@ class FzenTrail {
     void endContour();
 
     // Adds the trail to the glyph's rows.
-    void merge(std::uint8_t* bitmap) const;
+    void merge(std::uint8_t* bitmap);
 
   private:
+    void dropTips(const std::uint8_t* bitmap);
     void set(std::int32_t row, std::int32_t from, std::int32_t to);
     void join(std::int32_t previous, const FzenTrailCrossing& current);
 

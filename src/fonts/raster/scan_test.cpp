@@ -151,6 +151,8 @@ TEST_CASE("thin parts keep their ink at small sizes") {
         {{fakeBox(160, 160, 190, 190)}},  // a dot
         {{fakePolygon({{0, 0}, {480, 500}, {500, 500}, {20, 0}})}},  // a hairline
         {{fakeBox(60, 0, 90, 500), fakeBox(360, 0, 390, 500), fakeBox(60, 260, 390, 290)}},
+        // a stem whose slanted end reaches beyond its last row, beside the last column
+        {{fakePolygon({{0, 0}, {0, 500}, {280, 500}, {300, 560}, {300, 0}})}},
     };
     for (const bool turned : {false, true}) {
         if (turned) {  // as PostScript draws them
@@ -165,6 +167,7 @@ TEST_CASE("thin parts keep their ink at small sizes") {
             CHECK(picture(engine.get(2)) == "#/");
             CHECK(picture(engine.get(3)) == "....#/...#./..#../.#.../#..../");
             CHECK(picture(engine.get(4)) == "#..#/####/#..#/#..#/#..#/");
+            CHECK(picture(engine.get(5)) == ".../###/###/###/###/###/");
         }
         fzenCachePurge(engine.context);
     }
