@@ -85,11 +85,11 @@ class Decompressor {
     void run(const Work& work) {
         if (!jump_.run(work))
             fail();
-        if (cut_ || (ended_ && needsEnd_))
+        if (cut_ || (ended_ && needsEnd_ && !isComplete()))
             xpsImageFail(image_, 6, location_, "%ls: JPEG data ends before the image does");
     }
 
-    // From now on the data must be there up to its end marker. Where rows come as they are read,
+    // From now on all scans must be there, up to the end marker. Where rows come as they are read,
     // the decoder notices itself what is missing.
     void needEnd() noexcept { needsEnd_ = true; }
 
@@ -112,6 +112,15 @@ class Decompressor {
         ended_ = got == 0;
         source_.next_input_byte = ended_ ? end : input_.data();
         source_.bytes_in_buffer = ended_ ? sizeof end : static_cast<size_t>(got);
+    }
+    // Whether a progressive image lacks nothing but its end marker, as some do: every coefficient
+    // has come down to its last bit.
+    bool isComplete() const noexcept {
+        if (!codec_.coef_bits || codec_.arith_code)
+            return false;
+        const int* const bits = codec_.coef_bits[0];
+        return std::all_of(bits, bits + codec_.num_components * DCTSIZE2,
+                           [](int missing) { return missing == 0; });
     }
     void skip(long n) {
         while (n > 0 && static_cast<size_t>(n) > source_.bytes_in_buffer) {

@@ -2,6 +2,8 @@
 
 #include <jpeglib.h>
 
+#include <cstring>
+
 namespace {
 
 struct Marker {
@@ -104,7 +106,11 @@ TEST_CASE("JPEG images decode as djpeg does") {
         CHECK_FALSE(image->isAlpha());
         checkRectangles(*image);
         // Damage shows where the decoder notices it; what is missing always does.
-        checkDamage(opcKindJpeg, folder.read("a.jpg"), 60);
+        const std::string data = folder.read("a.jpg");
+        checkDamage(opcKindJpeg, data, 60);
+        // But for the end marker, which some files lack.
+        if (!std::strstr(c.options, "arithmetic"))
+            decodeWhole(*images.open(opcKindJpeg, data.substr(0, data.size() - 2)));
     }
 }
 
