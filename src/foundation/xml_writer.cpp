@@ -55,6 +55,9 @@ xmlWriter::~xmlWriter() {
 
 // Writes and empties the work buffer.
 bool xmlWriter::writeText() {
+    // Half a character at the end would wait for its other half, which won't come.
+    if (!text_.empty() && (text_.end()[-1] & 0xFC00) == 0xD800)
+        text_[text_.length() - 1] = 0xFFFD;
     const bool written =
         output_ && output_->writeAll(text_.data(), uint64_t{text_.size()} * sizeof(char16_t));
     text_.clear();

@@ -82,6 +82,17 @@ TEST_CASE("Written documents, plain and formatted") {
           "\t<!-- c -->\n</Root>\n");
 }
 
+TEST_CASE("Half a character does not keep a document from being written") {
+    xmlNamespaceTbl table;
+    const cmnRef<cmnStreamMemGrow> target = cmnMake<cmnStreamMemGrow>();
+    xmlWriter writer(target.get(), table);
+    bool good = writer.beginElement(u"a", nullptr);
+    good &= writer.elementData({u"x\xD83D", 2});
+    good &= writer.endElement(u"a", nullptr);
+    CHECK((good && writer.close()));
+    CHECK(target->text() == "<a>x\xEF\xBF\xBD</a>");
+}
+
 TEST_CASE("Two namespaces that share a prefix get two") {
     xmlNamespaceTbl table;
     const cmnRef<cmnStreamMemGrow> target = cmnMake<cmnStreamMemGrow>();
