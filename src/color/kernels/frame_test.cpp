@@ -73,9 +73,7 @@ void fill(CmmTableEvaluator<Sample>& table, uint32_t inputs, uint32_t outputs, u
     for (Sample& sample : table.grid)
         sample = Sample((random = random * 1664525 + 1013904223) >> 16);
     if (inputs == 3 && quality == 4)
-        table.domain[1] = {1000, 50000, 49000, 0};
-    for (uint32_t v = 0; v < 768; v++)
-        table.inputMap[v] = Sample(table.domain[v % 3].stretch(v / 3 * 257) >> (16 - table.kBits));
+        table.setDomain(1, {1000, 50000, 49000, 0});
 }
 
 struct Case {

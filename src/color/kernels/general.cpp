@@ -51,6 +51,7 @@ template <class Sample>
 CmmStatus apply(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& source,
                 const CmmPixelBuffer& destination) {
     constexpr uint32_t full = (1u << table.kBits) - 1;
+    constexpr uint32_t rounding = sizeof(Sample) == 1 ? full / 2 : 0;
     const auto run = [&]<class From, class To>() {
         return CmmForEachRow(
             source, destination, [&](const uint8_t* from, uint8_t* to, uint32_t columns) {
@@ -60,7 +61,7 @@ CmmStatus apply(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& so
                 for (; columns != 0; columns--) {
                     findCorners(table, source.channelOffsets.data(), in, corners);
                     for (uint32_t o = 0; o < table.outputCount; o++) {
-                        uint32_t sum = 0;
+                        uint32_t sum = rounding;
                         for (uint32_t c = 0; c <= table.inputCount; c++)
                             sum += corners[c].weight * corners[c].node[o];
                         out[destination.channelOffsets[o]] = CmmNarrow<To>(Sample(sum / full));

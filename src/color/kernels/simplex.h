@@ -30,11 +30,12 @@ inline void CmmSortFalling(uint64_t (&steps)[4]) {
     CmmOrderFalling(steps[1], steps[2]);
 }
 
-// A weighted sum of samples as an output sample. 16 bits to 8 are rounded, everything else cut off.
+// A weighted sum of samples as an output sample. 8-bit samples are rounded: cut off, half of the
+// pixels of an image would lose a level each time it is transformed, even to its own colours.
 template <class Sample, class To>
 constexpr To CmmScaleSum(uint32_t sum) {
     if constexpr (sizeof(Sample) == 1)
-        return To(sum / 255);
+        return To((sum + 127) / 255);
     else if constexpr (sizeof(To) == 2)
         return To(sum / 65535);
     else

@@ -62,7 +62,8 @@ void sortFalling(__m256i (&steps)[4]) {
     orderFalling(steps[1], steps[2]);
 }
 
-// Sums of weight times sample, the outputs 0 and 2 apart from 1 and 3. They fit 16 bits.
+// Sums of weight times sample, the outputs 0 and 2 apart from 1 and 3. They fit 16 bits, with the
+// half of 255 that rounds them.
 struct Sums {
     __m256i even, odd;
 
@@ -98,6 +99,7 @@ struct CmmWideKernel {
         const __m128i cellShift = _mm_cvtsi32_si128(int(row.fracShift_));
         const __m128i fractionShift = _mm_cvtsi32_si128(int(8 - row.fracShift_));
         const __m256i byte = _mm256_set1_epi32(255);
+        const __m256i half = _mm256_set1_epi16(127);
         const __m256i strideMask = _mm256_set1_epi32((1 << kStrideBits) - 1);
         __m256i strides[Inputs];
 #pragma GCC unroll 5
@@ -123,7 +125,7 @@ struct CmmWideKernel {
                 steps[c] = _mm256_or_si256(_mm256_slli_epi32(fraction, kStrideBits), strides[c]);
             }
             sortFalling(steps);
-            Sums sums{_mm256_setzero_si256(), _mm256_setzero_si256()};
+            Sums sums{half, half};
             __m256i left = byte;
 #pragma GCC unroll 5
             for (uint32_t c = 0; c < Inputs; c++) {
