@@ -135,8 +135,10 @@ struct LutReader {
         CMM_TRY(readNumbers(stream, samples, values));
         CmmClutPtr table;
         const CmmSampleArray array{outputs, uint32_t(samples / outputs),
-                                   sizeof(Sample) == 1 ? CMM_VALUE_U8 : CMM_VALUE_U16, 0,
-                                   values.data()};
+                                   sizeof(Sample) == 1   ? CMM_VALUE_U8
+                                   : sizeof(Sample) == 2 ? CMM_VALUE_U16
+                                                         : CMM_VALUE_FLOAT,
+                                   0, values.data()};
         CMM_TRY(CmmClutCreate(table, inputs, outputs, grid, array));
         stages.push_back(std::move(table));
         return CMM_OK;
@@ -213,6 +215,9 @@ struct LutReader {
         CMM_TRY(stream.readAll(points, sizeof points));
         CMM_TRY(stream.readAll(precision, sizeof precision));
         const std::vector<uint32_t> grid(points, points + inputs);
+        // Floats are on the engine's scale; the types before version 5 do not have them.
+        if (precision[0] == 3)
+            return readGrid<float>(grid);
         return precision[0] == 2 ? readGrid<uint16_t>(grid) : readGrid<uint8_t>(grid);
     }
 

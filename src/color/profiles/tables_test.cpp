@@ -140,6 +140,24 @@ TEST_CASE("tables by offsets run their elements in the direction's order") {
     }
 }
 
+TEST_CASE("a grid by offset holds bytes, 16-bit numbers or floats") {
+    const auto grid = [](int precision) {
+        Bytes tag = head("mAB ", 1, 3, 0).u32({0, 0, 0, 32, 0}).u8({2});
+        tag.data.resize(48, 7);  // the points of inputs that are not there
+        return tag.u8({precision, 0, 0, 0});
+    };
+    const std::vector<uint8_t> tags[] = {
+        grid(1).u8({0, 255, 51, 255, 0, 51}).data,
+        grid(2).u16({0, 0xFFFF, 0x3333, 0xFFFF, 0, 0x3333}).data,
+        grid(3).u32({0, 0x437F0000, 0x424C0000, 0x437F0000, 0, 0x424C0000}).data,
+    };
+    for (const std::vector<uint8_t>& tag : tags) {
+        CmmObjectList list;
+        REQUIRE(addTable(list, tag, CmmSignature("GRAY"), kLab) == CMM_OK);
+        CHECK(largestGap(run(list, {51}), {51, 204, 51}) < 0.01);
+    }
+}
+
 TEST_CASE("tables that contradict themselves or the profile are refused") {
     struct Case {
         std::vector<uint8_t> data;
