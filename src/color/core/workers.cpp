@@ -24,40 +24,32 @@ namespace {
 
 constexpr uint32_t kBandsPerWorker = 4;
 
-// One image on its way.
+// Something that is done in parts, each by the thread that takes it first.
 struct Job {
-    const CmmTransform& transform;
-    const CmmPixelBuffer& source;
-    const CmmPixelBuffer& destination;
-    uint32_t rows;
-    uint32_t bands;
+    uint32_t parts;
+    const std::function<CmmStatus(uint32_t part)>& work;
     std::atomic<uint32_t> next{0};
     std::atomic<uint32_t> status{CMM_OK};  // the first failure
 
-    void work() {
+    void run() {
         for (;;) {
-            const uint32_t band = next.fetch_add(1, std::memory_order_relaxed);
-            if (band >= bands)
+            const uint32_t part = next.fetch_add(1, std::memory_order_relaxed);
+            if (part >= parts)
                 return;
-            const CmmStatus result = CmmGuard([&] { return apply(band); });
+            const CmmStatus result = CmmGuard([&] { return work(part); });
             uint32_t none = CMM_OK;
             if (result != CMM_OK)
                 status.compare_exchange_strong(none, result);
         }
     }
-
-    CmmStatus apply(uint32_t band) const {
-        const uint32_t first = uint32_t(uint64_t(rows) * band / bands);
-        const uint32_t end = uint32_t(uint64_t(rows) * (band + 1) / bands);
-        const auto part = [&](const CmmPixelBuffer& whole) {
-            CmmPixelBuffer buffer = whole;
-            buffer.data = whole.row(first);
-            buffer.height = end - first;
-            return buffer;
-        };
-        return transform.apply(0, part(source), part(destination));
-    }
 };
+
+CmmPixelBuffer rowsOf(const CmmPixelBuffer& image, uint32_t first, uint32_t end) {
+    CmmPixelBuffer rows = image;
+    rows.data = image.row(first);
+    rows.height = end - first;
+    return rows;
+}
 
 // The bytes from the first to the last one of an image's pixels.
 std::pair<uintptr_t, uintptr_t> extent(const CmmPixelBuffer& buffer) {
@@ -131,14 +123,16 @@ struct CmmContext::Pool {
             seen = jobNumber;
             Job* const mine = job;
             lock.unlock();
-            mine->work();
+            mine->run();
             lock.lock();
             if (--busy == 0)
                 done.notify_one();
         }
     }
 
-    void run(Job& next) {
+    // On the threads and the caller's.
+    CmmStatus run(uint32_t parts, const std::function<CmmStatus(uint32_t)>& work) {
+        Job next{parts, work};
         {
             const std::lock_guard lock(mutex);
             job = &next;
@@ -146,9 +140,10 @@ struct CmmContext::Pool {
             busy = threads.size();
         }
         wake.notify_all();
-        next.work();
+        next.run();
         std::unique_lock lock(mutex);
         done.wait(lock, [&] { return busy == 0; });
+        return CmmStatus(next.status.load());
     }
 };
 
@@ -172,12 +167,29 @@ CmmStatus CmmWorkersRun(CmmContext& context, const CmmTransform& transform,
             }
             if (context.pool_) {
                 const uint32_t rows = std::min(source.height, destination.height);
-                Job job{transform, source, destination, rows,
-                        std::min(rows, context.workers_ * kBandsPerWorker)};
-                context.pool_->run(job);
-                return CmmStatus(job.status.load());
+                const uint32_t bands = std::min(rows, context.workers_ * kBandsPerWorker);
+                const auto apply = [&](uint32_t band) {
+                    const uint32_t first = uint32_t(uint64_t(rows) * band / bands);
+                    const uint32_t end = uint32_t(uint64_t(rows) * (band + 1) / bands);
+                    return transform.apply(0, rowsOf(source, first, end),
+                                           rowsOf(destination, first, end));
+                };
+                return context.pool_->run(bands, apply);
             }
         }
         return transform.apply(0, source, destination);
+    });
+}
+
+CmmStatus CmmWorkersShare(uint32_t parts, const std::function<CmmStatus(uint32_t part)>& work) {
+    return CmmGuard([&] {
+        CmmContext::Pool pool;
+        // Without threads the caller's does it all.
+        const uint32_t threads = std::min({parts, CmmCoreCount(), CMM_MAX_WORKERS});
+        if (threads > 1)
+            (void)pool.start(threads - 1);
+        const CmmStatus status = pool.run(parts, work);
+        pool.stop();
+        return status;
     });
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "color/core/object.h"
@@ -38,6 +39,7 @@ class CmmContext {
   private:
     friend CmmStatus CmmWorkersRun(CmmContext&, const CmmTransform&, const CmmPixelBuffer&,
                                    const CmmPixelBuffer&);
+    friend CmmStatus CmmWorkersShare(uint32_t, const std::function<CmmStatus(uint32_t)>&);
     struct Pool;
     uint32_t workers_;
     std::unique_ptr<Pool> pool_;
@@ -48,3 +50,7 @@ class CmmContext {
 // image, byte for byte. Guarded.
 CmmStatus CmmWorkersRun(CmmContext& context, const CmmTransform& transform,
                         const CmmPixelBuffer& source, const CmmPixelBuffer& destination);
+
+// Calls work(part) for the parts 0 to count - 1, each once and in any order, on threads of its own
+// where that helps. The first failure. Guarded.
+CmmStatus CmmWorkersShare(uint32_t parts, const std::function<CmmStatus(uint32_t part)>& work);

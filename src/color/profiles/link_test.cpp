@@ -57,13 +57,15 @@ TEST_CASE("images come out as the profiles say") {
     };
     for (const CmmProfilePtr& from : profiles) {
         for (const CmmProfilePtr& to : profiles) {
-            // Of what leads from inks to inks a grid of 17 points has less.
+            // From inks to inks the grid is large, so that two presses are enough.
             const bool inks = from->header.colorSpace == kCmyk && to->header.colorSpace == kCmyk;
+            if (inks && from != profiles[6])
+                continue;
             CAPTURE(&from - profiles);
             CAPTURE(&to - profiles);
             const Accuracy accuracy = measure(*makeWorld({from, to}));
-            CHECK(accuracy.mean < (inks ? 1.0 : 0.7));
-            CHECK(accuracy.high < (inks ? 6.0 : 3.0));
+            CHECK(accuracy.mean < (from == to && from->header.colorSpace == kRgb ? 0.01 : 0.5));
+            CHECK(accuracy.high < 3.0);
         }
     }
 }

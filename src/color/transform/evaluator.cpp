@@ -13,6 +13,9 @@ uint32_t CmmGridPoints(uint32_t inputs, uint32_t quality) {
     uint32_t points = quality >= 1 && quality <= 8 ? (1u << (quality - 1)) + 1 : 33;
     for (uint32_t i = 4; i <= inputs && points > 5; i++)
         points = (points - 1) / 2 + 1;
+    // From ten inputs on even 5 points would take seconds to sample, or never end.
+    if (inputs >= 10)
+        points = std::min(points, inputs < 14 ? 3u : 2u);
     return points;
 }
 
@@ -94,6 +97,8 @@ CmmStatus CmmTableCreate(CmmTableEvaluator<Sample>& table, uint32_t inputs, uint
         }
     }
     made.fracMask = (1u << made.fracShift) - 1;
+    for (uint32_t c = 0; c < 3; c++)
+        made.setDomain(c, {});
     if constexpr (kNarrow<Sample>) {
         for (uint32_t v = 0; v < 256; v++)
             made.fracTable[v] = uint8_t(made.fraction(v));
@@ -102,46 +107,32 @@ CmmStatus CmmTableCreate(CmmTableEvaluator<Sample>& table, uint32_t inputs, uint
     return CMM_OK;
 }
 
-namespace {
-
-// With one input every output is a curve, sampled straight from the source.
 template <class Sample>
-void fillCurves(CmmTableEvaluator<Sample>& table, const CmmStage& source) {
-    constexpr float top = float((1u << table.kBits) - 1);
-    std::vector<float> out(table.outputCount);
-    for (uint32_t i = 0; i < table.cellEntries; i++) {
-        const float in = float(i) * 255.0f / (kNarrow<Sample> ? 255.0f : 4096.0f);
-        source.eval(0, {&in, 1}, out);
-        for (uint32_t o = 0; o < table.outputCount; o++)
-            table.cellTables[size_t(o) * table.cellEntries + i] =
-                CmmToInteger<Sample>(out[o] * top / 255.0f + 0.5f);
-    }
+void CmmTableEvaluator<Sample>::setDomain(uint32_t input, const CmmTableDomain& part) {
+    domain[input] = part;
+    for (uint32_t v = 0; v < 256; v++)
+        inputMap[3 * v + input] = Sample(part.stretch(v * 257) >> (16 - kBits));
 }
 
-}  // namespace
+template <class Sample>
+void CmmTableEvaluator<Sample>::setNodes(uint32_t first, const CmmSampleArray& colors) {
+    const CmmSampleArray nodes{outputCount, colors.count,
+                               kNarrow<Sample> ? CMM_VALUE_U8 : CMM_VALUE_U16, 0,
+                               grid.data() + size_t(first) * outputCount};
+    (void)CmmSamplesConvert(colors, nodes);
+}
 
 template <class Sample>
-CmmStatus CmmTableFill(CmmTableEvaluator<Sample>& table, const CmmStage& source) {
-    for (uint32_t v = 0; v < 256; v++) {
-        for (uint32_t c = 0; c < 3; c++)
-            table.inputMap[3 * v + c] =
-                Sample(table.domain[c].stretch(v * 257) >> (16 - table.kBits));
+void CmmTableEvaluator<Sample>::setCurves(const CmmStage& function) {
+    constexpr float top = float((1u << kBits) - 1);
+    std::vector<float> out(outputCount);
+    for (uint32_t i = 0; i < cellEntries; i++) {
+        const float in = float(i) * 255.0f / (kNarrow<Sample> ? 255.0f : 4096.0f);
+        function.eval(0, {&in, 1}, out);
+        for (uint32_t o = 0; o < outputCount; o++)
+            cellTables[size_t(o) * cellEntries + i] =
+                CmmToInteger<Sample>(out[o] * top / 255.0f + 0.5f);
     }
-    if (table.inputCount == 1) {
-        fillCurves(table, source);
-        return CMM_OK;
-    }
-    const auto* sampled = dynamic_cast<const CmmClut*>(&source);
-    if (!sampled || sampled->inputs() != table.inputCount ||
-        sampled->outputs() != table.outputCount ||
-        !std::all_of(sampled->grid().begin(), sampled->grid().end(),
-                     [&](uint32_t points) { return points == table.gridPoints; }))
-        return CMM_INVALID;
-    const CmmSampleArray from = CmmFloatSamples(const_cast<float*>(sampled->samples().data()),
-                                                sampled->outputs(), sampled->nodes());
-    return CmmSamplesConvert(
-        from, {table.outputCount, sampled->nodes(), kNarrow<Sample> ? CMM_VALUE_U8 : CMM_VALUE_U16,
-               0, table.grid.data()});
 }
 
 // ---- Tags
@@ -243,7 +234,6 @@ CmmDigest CmmTableEvaluator<Sample>::digest() const {
 #define CMM_TABLE_OF(Sample)                                                                     \
     template struct CmmTableEvaluator<Sample>;                                                   \
     template CmmStatus CmmTableCreate(CmmTableEvaluator<Sample>&, uint32_t, uint32_t, uint32_t); \
-    template CmmStatus CmmTableFill(CmmTableEvaluator<Sample>&, const CmmStage&);                \
     template CmmStatus CmmTableWrite(const CmmTableEvaluator<Sample>&, CmmStream&);
 CMM_TABLE_OF(uint8_t)
 CMM_TABLE_OF(uint16_t)

@@ -94,6 +94,12 @@ struct CmmTableEvaluator {
     std::array<CmmTableDomain, 3> domain;  // the whole range with four and more inputs
     // inputMap[3 * x + c]: the 1-byte sample x of input c with that applied, as a Sample.
     std::array<Sample, 3 * 256> inputMap{};
+    void setDomain(uint32_t input, const CmmTableDomain& part);
+
+    // Stores the colours of some nodes, from the `first` one on: floats on the scale of 0 to 255.
+    void setNodes(uint32_t first, const CmmSampleArray& colors);
+    // One input: samples the curves of the function.
+    void setCurves(const CmmStage& function);
 
     // The ICC lut tag that holds the table, without padding: bytes that write() gives.
     uint64_t tagSize() const;
@@ -108,7 +114,8 @@ CmmTableKernel<uint8_t> CmmTable8KernelSelect(uint32_t inputs, uint32_t outputs)
 CmmTableKernel<uint16_t> CmmTable16KernelSelect(uint32_t inputs, uint32_t outputs);
 
 // Grid points for a quality of 1 to 8 (2, 3, 5, 9, 17, 33, 65, 129; 33 for others), fewer from the
-// fourth input on; 0 for one input.
+// fourth input on, so that no grid of a quality below 8 has more than 2 million nodes; 0 for one
+// input.
 uint32_t CmmGridPoints(uint32_t inputs, uint32_t quality);
 
 // An empty table with everything but its contents. CMM_INVALID for impossible counts,
@@ -124,11 +131,6 @@ inline CmmStatus CmmTable16Create(CmmTable16& table, uint32_t inputs, uint32_t o
                                   uint32_t quality) {
     return CmmTableCreate(table, inputs, outputs, quality);
 }
-
-// Fills a table from a sampled one of the same grid (two and more inputs, after `domain` was set)
-// or from any function (one input).
-template <class Sample>
-CmmStatus CmmTableFill(CmmTableEvaluator<Sample>& table, const CmmStage& source);
 
 // Writes an ICC lut8 ('mft1') or lut16 ('mft2') tag, padded to a multiple of 4 bytes.
 template <class Sample>

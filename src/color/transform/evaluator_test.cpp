@@ -8,9 +8,9 @@ TEST_CASE("the grid follows from the quality and the number of inputs") {
     struct Case {
         uint32_t inputs, quality, points;
     };
-    static const Case kCases[] = {{1, 6, 0},  {3, 0, 33}, {3, 4, 9},  {3, 8, 129},
-                                  {3, 9, 33}, {2, 1, 2},  {4, 0, 17}, {5, 0, 9},
-                                  {6, 0, 5},  {7, 0, 5},  {7, 8, 9},  {9, 1, 2}};
+    static const Case kCases[] = {{1, 6, 0}, {3, 0, 33}, {3, 4, 9}, {3, 8, 129}, {3, 9, 33},
+                                  {2, 1, 2}, {4, 0, 17}, {5, 0, 9}, {6, 0, 5},   {7, 0, 5},
+                                  {7, 8, 9}, {9, 1, 2},  {9, 0, 5}, {10, 0, 3},  {15, 7, 2}};
     for (const Case& c : kCases) {
         CAPTURE(c.inputs);
         CAPTURE(c.quality);
@@ -61,9 +61,7 @@ TEST_CASE("tables too large are refused before they are made") {
     CHECK(CmmTable8Create(table, 36, 3, 0) == CMM_INVALID);
     CHECK(CmmTable8Create(table, 0, 3, 0) == CMM_INVALID);
     CHECK(CmmTable8Create(table, 3, 0, 0) == CMM_INVALID);
-    CHECK(CmmTable8Create(table, 15, 3, 0) == CMM_OUT_OF_MEMORY);
     CHECK(CmmTable8Create(table, 4, 3, 8) == CMM_OUT_OF_MEMORY);
-    CHECK(CmmTable8Create(table, 10, 3, 0) == CMM_OK);
 }
 
 TEST_CASE("one input gives curves that saturate") {
@@ -79,8 +77,8 @@ TEST_CASE("one input gives curves that saturate") {
     CmmTable16 table16;
     REQUIRE(CmmTable8Create(table8, 1, 4, 0) == CMM_OK);
     REQUIRE(CmmTable16Create(table16, 1, 4, 0) == CMM_OK);
-    REQUIRE(CmmTableFill(table8, *source) == CMM_OK);
-    REQUIRE(CmmTableFill(table16, *source) == CMM_OK);
+    table8.setCurves(*source);
+    table16.setCurves(*source);
     CHECK(table8.cell(0)[0] == 0);
     CHECK(table8.cell(1)[255] == 255);
     CHECK(table8.cell(2)[100] == 155);
@@ -91,26 +89,17 @@ TEST_CASE("one input gives curves that saturate") {
 }
 
 TEST_CASE("a restricted input range is stretched over the grid") {
-    const std::vector<uint32_t> grid(3, 9);
-    CmmClutPtr clut;
-    REQUIRE(CmmClutCreate(clut, 3, 3, grid) == CMM_OK);
     CmmTable8 table8;
     CmmTable16 table16;
     REQUIRE(CmmTable8Create(table8, 3, 3, 4) == CMM_OK);
     REQUIRE(CmmTable16Create(table16, 3, 3, 4) == CMM_OK);
-    table8.domain[1] = table16.domain[1] = {0, 32768, 32768};
-    REQUIRE(CmmTableFill(table8, *clut) == CMM_OK);
-    REQUIRE(CmmTableFill(table16, *clut) == CMM_OK);
+    table8.setDomain(1, {0, 32768, 32768});
+    table16.setDomain(1, {0, 32768, 32768});
     CHECK(table16.inputMap[3 * 126 + 1] == 64763);
     CHECK(table8.inputMap[3 * 126 + 1] == 252);
     CHECK(table8.inputMap[3 * 127 + 1] == 254);
     CHECK(table8.inputMap[3 * 128 + 1] == 255);
     CHECK(table8.inputMap[3 * 128] == 128);
-    CHECK(table8.grid[3 * (81 + 9 * 4 + 8) + 1] == 128);
-
-    const std::vector<uint32_t> other(3, 5);
-    REQUIRE(CmmClutCreate(clut, 3, 3, other) == CMM_OK);
-    CHECK(CmmTableFill(table8, *clut) == CMM_INVALID);
 }
 
 template <class Sample>

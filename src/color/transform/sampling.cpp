@@ -38,35 +38,63 @@ Range setDomain(CmmTablePair& pair, const CmmInputRange& input) {
             std::max(CmmToInteger<uint16_t>(double(input.high[c]) * 65535 / 255 + 0.99999),
                      uint16_t(std::min(low + 1, 65535)));
         const uint16_t span = std::max<uint16_t>(uint16_t(high - low), 1);
-        pair.table8.domain[c] = {low, high, span, input.linearLight};
-        pair.table16.domain[c] = pair.table8.domain[c];
+        const CmmTableDomain domain{low, high, span, input.linearLight};
+        pair.table8.setDomain(c, domain);
+        pair.table16.setDomain(c, domain);
         range.low[c] = float(low / 65535.0 * 255.0);
         range.high[c] = float(high / 65535.0 * 255.0);
     }
     return range;
 }
 
+// Evaluates the function for a run of the grid's nodes and stores the colours in both tables.
+void sampleNodes(CmmTablePair& pair, const CmmStage& function, uint32_t first, uint32_t count) {
+    const uint32_t inputs = pair.inputs(), outputs = pair.outputs();
+    const uint32_t points = pair.table16.gridPoints;
+    std::array<uint32_t, CMM_MAX_TABLE_INPUTS> counter;
+    for (uint32_t i = inputs, node = first; i-- > 0; node /= points)
+        counter[i] = node % points;
+
+    std::array<float, CMM_MAX_TABLE_INPUTS> coordinates;
+    std::vector<float> colors(size_t(count) * outputs);
+    for (uint32_t n = 0; n < count; n++) {
+        for (uint32_t i = 0; i < inputs; i++)
+            coordinates[i] = float(counter[i]) * 255.0f / float(points - 1);
+        function.eval(0, {coordinates.data(), inputs}, {&colors[size_t(n) * outputs], outputs});
+        for (uint32_t i = inputs; i-- > 0 && ++counter[i] == points;)
+            counter[i] = 0;
+    }
+    pair.table8.setNodes(first, CmmFloatSamples(colors.data(), outputs, count));
+    pair.table16.setNodes(first, CmmFloatSamples(colors.data(), outputs, count));
+}
+
 }  // namespace
 
 CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
                            const CmmInputRange* input) {
-    if (pair.inputs() == 1) {
-        CMM_TRY(CmmTableFill(pair.table8, *source));
-        return CmmTableFill(pair.table16, *source);
+    const uint32_t inputs = pair.inputs();
+    if (inputs == 1) {
+        pair.table8.setCurves(*source);
+        pair.table16.setCurves(*source);
+        return CMM_OK;
     }
     CmmObjectList sampled;
-    if (input && pair.inputs() <= 3) {
+    if (input && inputs <= 3) {
         const Range range = setDomain(pair, *input);
         sampled.append(CmmParamStageCreate(spreadOverRange, range.channels, range.channels, &range,
                                            sizeof range));
     }
     sampled.append(source);
-    const std::vector<uint32_t> grid(pair.inputs(), pair.table16.gridPoints);
-    CmmClutPtr table;
-    CMM_TRY(CmmClutCreate(table, pair.inputs(), pair.outputs(), grid, CMM_CLUT_POWER_OF_TWO));
-    CmmClutSample(*table, sampled);
-    CMM_TRY(CmmTableFill(pair.table8, *table));
-    return CmmTableFill(pair.table16, *table);
+
+    uint32_t nodes = 1;
+    for (uint32_t i = 0; i < inputs; i++)
+        nodes *= pair.table16.gridPoints;
+    // A grid of three inputs is done before threads are.
+    const uint32_t run = nodes < 65536 ? nodes : 4096;
+    return CmmWorkersShare((nodes + run - 1) / run, [&](uint32_t part) {
+        sampleNodes(pair, sampled, part * run, std::min(nodes - part * run, run));
+        return CMM_OK;
+    });
 }
 
 CmmStatus CmmTablePairWrite(const CmmTablePair& pair, CmmStream& stream) {

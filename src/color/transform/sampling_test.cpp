@@ -34,7 +34,7 @@ CmmPixelBuffer image(void* data, uint32_t channels, uint32_t sampleBytes, uint32
 }  // namespace
 
 TEST_CASE("the sampled tables give what the pipeline gives, at every depth") {
-    for (uint32_t inputs = 1; inputs <= 6; inputs++) {
+    for (const uint32_t inputs : {1u, 2u, 3u, 4u, 5u, 6u, 10u, 15u}) {
         for (const uint32_t outputs : {1u, 3u, 4u, 6u}) {
             CAPTURE(inputs);
             CAPTURE(outputs);

@@ -1,25 +1,13 @@
-// The profiles' stages are chained, sampled and let go; what remains is the pair of tables and a
-// profile that describes the world as a device link, with the 16-bit table as its 'A2B0'.
+// The profiles' stages are chained, sampled and let go; what remains is the pair of tables.
 #include "color/transform/world.h"
 
 #include <algorithm>
 
+#include "color/profiles/icc.h"
+
 namespace {
 
-// Puts a profile's tags one behind the other, each padded to four bytes.
-void setTags(CmmProfile& profile, std::span<const CmmTagData> tags) {
-    profile.tags.resize(tags.size());
-    profile.data.clear();
-    for (size_t i = 0; i < tags.size(); i++) {
-        const std::vector<uint8_t>& data = tags[i].data;
-        profile.tags[i] = {tags[i].signature, uint32_t(data.size()), uint32_t(profile.size())};
-        profile.data.insert(profile.data.end(), data.begin(), data.end());
-        profile.data.resize((profile.data.size() + 3) / 4 * 4);
-    }
-    profile.header.size = uint32_t(profile.size());
-}
-
-CmmStatus makeLinkProfile(CmmWorld& world, const CmmLinkState& state, const CmmIccHeader& first) {
+CmmStatus describe(CmmWorld& world, const CmmLinkState& state, const CmmIccHeader& first) {
     world.link = CmmProfileCreate();
     CmmIccHeader& header = world.link.header;
     header.cmmType = first.cmmType;
@@ -34,20 +22,8 @@ CmmStatus makeLinkProfile(CmmWorld& world, const CmmLinkState& state, const CmmI
     header.intent = state.intent;
     header.illuminant = first.illuminant;
     header.creator = CmmSignature("KEL ");
-
-    CmmMemStream table(size_t(world.pair.table16.tagSize() + 3) / 4 * 4);
-    CMM_TRY(CmmTablePairWrite(world.pair, table));
-    std::vector<CmmTagData> tags{
-        {CmmSignature("A2B0"), {table.bytes().begin(), table.bytes().end()}}};
-    for (const uint32_t signature :
-         {CmmSignature("pseq"), CmmSignature("desc"), CmmSignature("cprt")}) {
-        const auto tag = std::find_if(state.tags.begin(), state.tags.end(), [&](const auto& t) {
-            return t.signature == signature && !t.data.empty();
-        });
-        if (tag != state.tags.end())
-            tags.push_back(*tag);
-    }
-    setTags(world.link, tags);
+    for (const CmmTagData& tag : state.tags)
+        CMM_TRY(CmmProfileTagSet(world.link, tag.signature, tag.data));
     return CMM_OK;
 }
 
@@ -82,12 +58,17 @@ CmmStatus build(CmmWorld& world, std::span<const CmmProfilePtr> profiles,
 
     world.inputs = state.pipeline->inputs();
     world.outputs = state.pipeline->outputs();
-    CMM_TRY(CmmTablePairCreate(world.pair, world.inputs, world.outputs, CmmWorldQuality(flags)));
+    uint32_t quality = CmmWorldQuality(flags);
+    // What leads from inks to inks has too many bends for the usual grid of four inputs. Searching
+    // for the share of black at all its nodes would take seconds, though.
+    if (quality == 0 && world.inputs == 4 && world.outputs >= 4 && !(flags & CMM_FLAG_KEEPBLACK))
+        quality = 7;
+    CMM_TRY(CmmTablePairCreate(world.pair, world.inputs, world.outputs, quality));
     const bool restricted =
         !(flags & CMM_FLAG_WHOLE_RANGE) && CmmSpaceChannels(state.inputSpace) <= 3;
     const CmmInputRange range = CmmWorldInputRange(state);
     CMM_TRY(CmmTablePairFill(world.pair, state.pipeline, restricted ? &range : nullptr));
-    CMM_TRY(makeLinkProfile(world, state, profiles[0]->header));
+    CMM_TRY(describe(world, state, profiles[0]->header));
     if (flags & CMM_FLAG_KEEP_PIPELINE)
         world.pipeline = std::move(state.pipeline);
     return CMM_OK;
@@ -103,6 +84,15 @@ CmmStatus CmmWorldCreate(CmmWorldPtr& world, std::span<const CmmProfilePtr> prof
         CMM_TRY(build(*made, profiles, intents, flags));
         world = std::move(made);
         return CMM_OK;
+    });
+}
+
+CmmStatus CmmWorldLinkProfile(const CmmWorld& world, CmmProfile& profile) {
+    return CmmGuard([&] {
+        CmmMemStream table(size_t(world.pair.table16.tagSize() + 3) / 4 * 4);
+        CMM_TRY(CmmTablePairWrite(world.pair, table));
+        profile = world.link;
+        return CmmProfileTagSet(profile, CmmSignature("A2B0"), table.bytes());
     });
 }
 

@@ -13,8 +13,8 @@ struct CmmWorld {
     uint32_t inputs = 0;
     uint32_t outputs = 0;
     CmmTablePair pair;  // what applying the world runs
-    // Describes the world as a device link: its colour space is the world's input, its PCS the
-    // world's output.
+    // Describes the world as a device link, but without its table: the colour space is the world's
+    // input, the PCS its output.
     CmmProfile link;
     CmmListPtr pipeline;  // the stages, when they were asked for
 };
@@ -26,6 +26,9 @@ using CmmWorldPtr = std::shared_ptr<const CmmWorld>;
 // own when there are no more. Flags: CmmWorldFlags. Guarded; on failure `world` is null.
 CmmStatus CmmWorldCreate(CmmWorldPtr& world, std::span<const CmmProfilePtr> profiles,
                          std::span<const uint32_t> intents, uint32_t flags);
+
+// The world as a device link profile, complete with the 16-bit table. Guarded.
+CmmStatus CmmWorldLinkProfile(const CmmWorld& world, CmmProfile& profile);
 
 // The input values that the world's input space reaches.
 CmmInputRange CmmWorldInputRange(const CmmLinkState& state);

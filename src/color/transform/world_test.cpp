@@ -31,8 +31,6 @@ TEST_CASE("a world of colour spaces converts between them and says so") {
     CHECK(header.intent == CMM_INTENT_SATURATION);
     CHECK(header.manufacturer == 77);
     CHECK(header.size == world->link.size());
-    CHECK(world->link.tags[0].signature == CmmSignature("A2B0"));
-    CHECK(world->link.tags[0].size == (world->pair.table16.tagSize() + 3) / 4 * 4);
 
     // Grey stays grey; a single colour and an image agree.
     CmmContext context(2);
@@ -47,6 +45,16 @@ TEST_CASE("a world of colour spaces converts between them and says so") {
     REQUIRE(CmmWorldApplyColorEx(context, *world, {3, 3}, in, {3, 8, reversed}, wide) == 0);
     CHECK(std::abs(wide[2] / 257 - out[0]) <= 1);
     CHECK(wide[3] == 9);
+
+    // As a device link profile the world gives the same colours.
+    const auto link = std::make_shared<CmmProfile>();
+    REQUIRE(CmmWorldLinkProfile(*world, *link) == CMM_OK);
+    const CmmProfilePtr links[] = {link};
+    REQUIRE(CmmWorldCreate(world, links, {}, 0) == CMM_OK);
+    uint8_t again[3];
+    REQUIRE(CmmWorldApplyColor(context, *world, in, 3, again) == 0);
+    for (int c = 0; c < 3; c++)
+        CHECK(std::abs(again[c] - out[c]) <= 1);
 }
 
 TEST_CASE("a space to itself is the identity") {
