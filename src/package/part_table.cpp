@@ -57,10 +57,6 @@ opcPartOwner<opcPart> opcPartFactory::createStream(const char16_t*, cmnStream*, 
     return nullptr;
 }
 
-opcPartOwner<opcPart> opcPartFactory::createForKind(uint32_t, opcPackage*) {
-    return nullptr;
-}
-
 opcPartTable::opcPartTable(opcPartFactory& factory, uint32_t buckets)
     : factory_(factory),
       parts_(buckets, "cmnHash<class opcPartManaged,unsigned short *>::cmnHash") {}

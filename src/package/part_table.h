@@ -17,8 +17,6 @@ class opcPartFactory {
     // Over the data of a stream, to which the part takes a reference.
     virtual opcPartOwner<opcPart> createStream(const char16_t* name, cmnStream* stream,
                                                uint32_t kind, opcPackage* package);
-    // A new, empty part.
-    virtual opcPartOwner<opcPart> createForKind(uint32_t kind, opcPackage* package);
 };
 
 // The managed parts of a job, by name: whoever refers to a name gets the one part that stands for

@@ -49,10 +49,6 @@ opcPartOwner<opcPart> xpsPartFactory::createStream(const char16_t* name, cmnStre
     });
 }
 
-opcPartOwner<opcPart> xpsPartFactory::createForKind(uint32_t kind, opcPackage* package) {
-    return guarded(0, [&] { return makeEmpty(kind, package); });
-}
-
 opcPartOwner<opcPart> xpsPartFactory::make(const char16_t* name, uint32_t kind, opcPackage* package,
                                            cmnStream* data) {
     switch (kind) {
@@ -69,8 +65,4 @@ opcPartOwner<opcPart> xpsPartFactory::make(const char16_t* name, uint32_t kind, 
         default:
             return nullptr;
     }
-}
-
-opcPartOwner<opcPart> xpsPartFactory::makeEmpty(uint32_t, opcPackage*) {
-    return nullptr;
 }
