@@ -210,9 +210,9 @@ uint32_t opcPart::release(uint32_t n) {
 }
 
 bool opcPart::relate(opcPart* part) {
-    for (const opcPart* present : related_)
-        if (present == part)
-            return true;
+    // Each of the many resources of a page is mostly new, and then without references.
+    if (part->references() && std::find(related_.begin(), related_.end(), part) != related_.end())
+        return true;
     related_.push_back(part);
     part->addRef();
     return true;

@@ -34,7 +34,7 @@ TEST_CASE("Relationships of pages that break the rules") {
     const Case cases[] = {
         {opcRelPrintTicket, "/2.pt", "Page has existing ticket; exist: /1/1.fpage.pt, new: /2.pt"},
         {opcRelRequiredResource, "/1.fdoc", "Could not reference resource; uri: /1.fdoc"},
-        {opcRelRequiredResource, "/none.dict", "Failed to locate dictionary part; uri: /none.dict"},
+        {opcRelRequiredResource, "/none.png", "Could not reference resource; uri: /none.png"},
         {opcRelThumbnail, "/a.gif", "Thumbnail must be JPEG or PNG [M2.37a]"},
         {opcRelThumbnail, "/none.png", "Thumbnail part must exist in package [M2.77b]"},
         {opcRelDocumentStructure, "/_rels/.rels", "may not have relationships [M1.25a]"},

@@ -123,7 +123,9 @@ uint32_t Reading::ticket(const opcRelationship& found) {
 }
 
 uint32_t Reading::resource(const opcRelationship& found) {
-    opcPart* part = package_.parts.partGet(found.target.c_str(), found.kind, &package_);
+    opcPart* const part = package_.archive.partExists(found.target)
+                              ? package_.parts.partGet(found.target.c_str(), found.kind, &package_)
+                              : nullptr;
     if (!part)
         return refuse(0, 2, "%ls[%u]: Could not reference resource; uri: %ls", found.target);
     if (!part_.relate(part))
