@@ -188,10 +188,12 @@ bool hostPrinter::driverFiles(platformDriverFiles& files) {
 }
 
 void hostPrinter::logged(uint32_t, uint32_t, std::u16string_view text) {
-    std::string line = platformNarrow(text);
+    // Names and values from the document must not steer the terminal.
+    std::u16string plain(text);
     std::replace_if(
-        line.begin(), line.end(), [](char unit) { return uint8_t(unit) < 0x20; }, ' ');
-    line += '\n';
+        plain.begin(), plain.end(),
+        [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }, u' ');
+    const std::string line = platformNarrow(plain) + '\n';
     fwrite(line.data(), 1, line.size(), stderr);
 }
 
