@@ -14,7 +14,6 @@ namespace {
 
 // Use the device models of profiles that carry one besides their tables.
 constexpr uint32_t kWorldFlags = 0x80;
-constexpr size_t kMostWorlds = 64;
 
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
@@ -144,20 +143,28 @@ bool pntOutCmm::profileAdd(xpsProfile& profile) {
 void pntOutCmm::profileRemove(const xpsProfile& profile) {
     const uint32_t id = profile.colorSpace();
     profiles_.erase(id);
-    std::erase_if(worlds_, [id](const auto& world) {
-        return static_cast<uint32_t>(world.first) == id || world.first >> 32 == id;
-    });
+    std::erase_if(worlds_,
+                  [id](const Pair& pair) { return pair.source == id || pair.destination == id; });
 }
 
 ImxCmmWorld* pntOutCmm::findWorld(uint32_t sourceSpace, uint32_t destinationSpace) {
-    const uint64_t key = uint64_t{destinationSpace} << 32 | sourceSpace;
-    if (const auto found = worlds_.find(key); found != worlds_.end())
-        return found->second.get();
-    // A world takes a megabyte, and long documents may bring a profile with each image.
-    if (worlds_.size() >= kMostWorlds)
-        worlds_.clear();
+    const auto found = std::find_if(worlds_.begin(), worlds_.end(), [&](const Pair& pair) {
+        return pair.source == sourceSpace && pair.destination == destinationSpace;
+    });
+    if (found != worlds_.end()) {
+        std::rotate(found, found + 1, worlds_.end());
+        return worlds_.back().world.get();
+    }
     World world = makeWorld(sourceSpace, destinationSpace);
-    return world ? worlds_.emplace(key, std::move(world)).first->second.get() : nullptr;
+    if (!world)
+        return nullptr;
+    // A world takes a megabyte, from inks to inks 15, and long documents may bring a profile with
+    // each image.
+    constexpr size_t kMostWorlds = 16;
+    if (worlds_.size() == kMostWorlds)
+        worlds_.erase(worlds_.begin());
+    worlds_.push_back({sourceSpace, destinationSpace, std::move(world)});
+    return worlds_.back().world.get();
 }
 
 pntOutCmm::World pntOutCmm::makeWorld(uint32_t sourceSpace, uint32_t destinationSpace) {

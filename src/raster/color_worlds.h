@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
+#include <vector>
 
 #include "bitmap/format.h"
 #include "device/imo.h"
@@ -24,8 +25,8 @@ bool pntIsConvertible(const pntPlaneFormat_t& format);
 cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size);
 
 // Converts colours between profiles in place of a device module that doesn't. Both profiles are
-// named by their ids (pntColorSpace); the transform of a pair is built at its first use and kept
-// for a while. Whatever fails is an event and a false answer. For one thread.
+// named by their ids (pntColorSpace); the transform of a pair is built at its first use, and those
+// used last are kept. Whatever fails is an event and a false answer. For one thread.
 class pntOutCmm {
   public:
     pntOutCmm();  // throws when the colour system can't be started
@@ -58,5 +59,9 @@ class pntOutCmm {
 
     std::unique_ptr<ImxCmmContext, ContextDeleter> cmm_;
     std::unordered_map<uint32_t, xpsProfile*> profiles_;
-    std::unordered_map<uint64_t, World> worlds_;  // by both ids, the destination's above
+    struct Pair {
+        uint32_t source, destination;
+        World world;
+    };
+    std::vector<Pair> worlds_;  // the one used last at the end
 };

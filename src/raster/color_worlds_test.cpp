@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <list>
 #include <string>
 #include <string_view>
 
@@ -87,6 +88,19 @@ TEST_CASE("the transform of two profiles is built once while both are there") {
     REQUIRE(f.log.count() == 4);
     for (int i = 0; i < 3; ++i)
         CHECK(std::string_view(f.log[i].text.get()).starts_with(events[i]));
+}
+
+TEST_CASE("of many transforms those used last are kept") {
+    Fixture f;
+    std::list<Profile> others;
+    for (uint32_t id = 20; id < 40; ++id) {
+        REQUIRE(f.cmm.profileAdd(others.emplace_back(f.package, id, f.exchanged)));
+        CHECK(near(f.convert(1, id), 30));
+        CHECK(near(f.convert(1, 20), 30));
+    }
+    CHECK(others.front().reads == 1);
+    CHECK(near(f.convert(1, 21), 30));
+    CHECK(std::next(others.begin())->reads == 2);
 }
 
 TEST_CASE("colours keep their encodings, and those with too many samples are refused") {
