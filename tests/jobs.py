@@ -73,6 +73,8 @@ class Job:
             )
             self.status = run.returncode
             self.errors = run.stderr.decode()
+            assert "Sanitizer" not in self.errors, self.errors
+            assert "runtime error" not in self.errors, self.errors
             self.names = sorted(os.listdir(out)) if out.exists() else []
             self.sides = [
                 Image.open(out / name).convert("RGB") for name in self.names
