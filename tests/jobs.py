@@ -6,6 +6,7 @@
 import io
 import os
 import pathlib
+import resource
 import signal
 import subprocess
 import sys
@@ -273,6 +274,38 @@ class OtherPrograms(unittest.TestCase):
             self.assertEqual(ImageChops.multiply(differs, flat).getbbox(), None)
             thick = differs.filter(ImageFilter.MinFilter(3))
             self.assertLess(thick.histogram()[255], 20)
+
+
+class BitmapFiles(unittest.TestCase):
+    """What stands in the folder is the job's pages, whole."""
+
+    def run_in(self, folder, document, **options):
+        document.save(f"{folder}/job.xps")
+        run = subprocess.run(
+            [PROGRAM, "--out", f"{folder}/out", f"{folder}/job.xps"], capture_output=True, **options
+        )
+        return run.returncode, len(os.listdir(f"{folder}/out"))
+
+    def test_earlier_jobs(self):
+        with tempfile.TemporaryDirectory() as folder:
+            for pages in (3, 1):
+                document = Document()
+                for _ in range(pages):
+                    document.page(INCH, INCH)
+                self.assertEqual(self.run_in(folder, document), (0, pages))
+
+    def test_full_disk(self):
+        def limit():
+            signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
+            resource.setrlimit(resource.RLIMIT_FSIZE, (2000000, 2000000))
+
+        for content in ("", rectangle(0, 0, INCH, INCH)):
+            document = Document()
+            document.page(INCH, INCH)
+            document.page().add(content)
+            with self.subTest(content), tempfile.TemporaryDirectory() as folder:
+                status = self.run_in(folder, document, preexec_fn=limit, restore_signals=False)
+                self.assertEqual(status, (1, 1))
 
 
 class BadInput(unittest.TestCase):

@@ -29,6 +29,16 @@ void report(uint32_t code, std::string_view text, const Args&... args) {
 rovOutBmp::rovOutBmp(cfgBase& configuration, std::u16string folder)
     : configuration_(configuration), folder_(std::move(folder)) {}
 
+rovOutBmp::~rovOutBmp() {
+    if (!isPartial_)
+        return;
+    stream_.close();
+    try {
+        platformFileDelete(stream_.name());
+    } catch (const std::exception&) {  // no memory for the path
+    }
+}
+
 // ------------------------------------------------------------------------------------ the file
 
 bool rovOutBmp::openFile() {
@@ -61,8 +71,8 @@ bool rovOutBmp::openFile() {
     put(34, static_cast<uint32_t>(bytes));
     put(38, perMetre(media.xRes));
     put(42, perMetre(media.yRes));
-    if (!stream_.open(path, cmnWrite, cmnCreateAlways, 0, nullptr) ||
-        !stream_.writeAll(header.data(), header.size())) {
+    isPartial_ = stream_.open(path, cmnWrite, cmnCreateAlways, 0, nullptr);
+    if (!isPartial_ || !stream_.writeAll(header.data(), header.size())) {
         report(7, "%ls: Could not write the page's bitmap; err: %d", path, stream_.error());
         return fail(pntOutWriteFailure);
     }
@@ -70,8 +80,10 @@ bool rovOutBmp::openFile() {
 }
 
 bool rovOutBmp::closeFile() {
-    if (stream_.close())
+    if (stream_.close()) {
+        isPartial_ = false;
         return succeed();
+    }
     report(9, "%ls: Could not write the page's bitmap; err: %d", stream_.name(), stream_.error());
     return fail(pntOutWriteFailure);
 }
@@ -79,7 +91,11 @@ bool rovOutBmp::closeFile() {
 bool rovOutBmp::outputBand(pntBand& band) {
     band.settle();
     const pntPlane_t& plane = band.planes[0];
-    if (stream_.writeAll(plane.data, plane.stride * band.height))
+    return writeRows(plane.data, plane.stride * band.height);
+}
+
+bool rovOutBmp::writeRows(const uint8_t* rows, uint64_t size) {
+    if (stream_.writeAll(rows, size))
         return succeed();
     report(9, "%ls: Could not write the page's bitmap; err: %d", stream_.name(), stream_.error());
     return fail(pntOutWriteFailure);
@@ -93,8 +109,8 @@ bool rovOutBmp::writeBlank() {
         media.colorBand.planes[0].strideOf(static_cast<uint32_t>(media.width));
     const std::vector<uint8_t> row(rowBytes, 0xFF);
     for (int32_t y = 0; y < media.height; ++y) {
-        if (!stream_.writeAll(row.data(), row.size()))
-            break;  // closing tells
+        if (!writeRows(row.data(), row.size()))
+            return false;
     }
     return closeFile();
 }

@@ -15,6 +15,8 @@ class rovOutBmp final : public pntOut {
   public:
     // `folder` ends without a separator.
     rovOutBmp(cfgBase& configuration, std::u16string folder);
+    // Leaves no file with a part of a side.
+    ~rovOutBmp() override;
 
     bool outputBand(pntBand& band) override;
     void* bandAlloc(uint64_t size, uint32_t alignment) override;
@@ -45,12 +47,14 @@ class rovOutBmp final : public pntOut {
   private:
     bool openFile();
     bool closeFile();
+    bool writeRows(const uint8_t* rows, uint64_t size);
     bool writeBlank();
 
     cfgBase& configuration_;
     const std::u16string folder_;
     pntOutCmm colors_;
     cmnFileStream stream_;  // of the side being drawn
+    bool isPartial_ = false;
     uint32_t sheet_ = 0;
     uint32_t side_ = 0;
     uint32_t file_ = 0;

@@ -35,6 +35,16 @@ void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgre
     }
 }
 
+// The pages of an earlier job would pass for pages of this one.
+void removeBitmaps(const std::u16string& folder) {
+    std::vector<std::u16string> names;
+    platformFolderFiles(folder + u'/', names);
+    for (const std::u16string& name : names) {
+        if (name.starts_with(u"job000.sht") && name.ends_with(u".bmp"))
+            platformFileDelete(folder + u'/' + name);
+    }
+}
+
 std::string hexadecimal(HRESULT result) {
     char text[16];
     snprintf(text, sizeof text, "0x%08X", unsigned(result));
@@ -81,6 +91,7 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, std::u16stri
         error = "cannot read " + platformNarrow(input);
         return false;
     }
+    removeBitmaps(printer.bitmapFolder());
     const auto reader = hostMake<hostReader>(std::move(file));
     const auto writer = hostMake<hostWriter>(std::u16string(output));
     const auto communicator = hostMake<hostCommunicator>(*reader.get(), *writer.get());
