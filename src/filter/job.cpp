@@ -172,9 +172,13 @@ bool XpsTestProcess(cmnStream* input, cmnStream* output, uint32_t jobId,
             cmnMake<cmnStreamBuffered>(input, cmnRead, configuration->inputBufferSize());
         const auto target =
             cmnMake<cmnStreamBuffered>(output, cmnWrite, configuration->outputBufferSize());
-        const bool good =
-            XpsProcess(source.get(), target.get(), jobId, configuration.get(), trace, progress);
-        return (!output || target->flush()) && good;
+        if (!XpsProcess(source.get(), target.get(), jobId, configuration.get(), trace, progress))
+            return false;
+        if (!output || target->flush())
+            return true;
+        log.addEvent(5, 9, cmnRecord, "XpsTestProcess", "Failed to write the printer data; err: %u",
+                     target->error());
+        return false;
     } catch (const std::exception& failure) {
         log.addReason(failure);
         return false;

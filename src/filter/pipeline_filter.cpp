@@ -239,7 +239,8 @@ HRESULT xpsFilter::run() {
                          "The data is no XPS document");
         }
     } catch (const std::exception& failure) {
-        log.addReason(failure);
+        if (!progress_.cancelled())
+            log.addReason(failure);
     }
     return good || progress_.cancelled() ? S_OK : E_FAIL;
 }
@@ -258,20 +259,23 @@ bool xpsFilter::print(cmnStream& input, cmnStream& output, cfgBase& configuratio
     return processed && flushed;
 }
 
-// Copies the job's data to the file that the printer's data names. A job goes on without.
+// Copies the job's data to the file that the printer's data names. A job goes on without. Throws
+// when the data can't be read again.
 void xpsFilter::openDebugCapture(xpsFilterReadStream& input) {
     const std::u16string path =
         xpsCapturePath(cmnPrinterOwnText(printer_, u"DebugCapture"), platformProcessId(), jobId_);
-    if (path.empty())
-        return;
+    if (path.empty() || input.seek(0, cmnFromBegin) != 0)
+        return;  // what can't be positioned is read once only
     try {
         cmnFileStream file(path, cmnWrite, cmnCreateAlways, user_);
-        if (input.seek(0, cmnFromBegin) == 0)
-            file.copyAll(&input);
+        file.copyAll(&input);
         file.close();
     } catch (const std::exception&) {
     }
-    input.seek(0, cmnFromBegin);
+    if (input.seek(0, cmnFromBegin) != 0) {
+        throw cmnException("xpsFilter::openDebugCapture",
+                           "Failed to read the data a second time; err: %u", input.error());
+    }
 }
 
 HRESULT xpsFilter::ShutdownOperation() {

@@ -76,6 +76,22 @@ TEST_CASE("the job's data is copied to a file that the printer names") {
     CHECK(xpsCapturePath(std::u16string(259, u'x') + u"%d", 12, 7).empty());
 }
 
+TEST_CASE("a writer that once took nothing gets nothing more") {
+    struct : TestWriter {
+        bool isFull = true;
+        HRESULT WriteBytes(const void* buffer, ULONG count, ULONG* written) override {
+            *written = 0;
+            return std::exchange(isFull, false) ? S_OK
+                                                : TestWriter::WriteBytes(buffer, count, written);
+        }
+    } writer;
+    xpsFilterWriteStream stream(writer, nullptr);
+    CHECK(!stream.writeAll("lost", 4));
+    CHECK(!stream.writeAll("rest", 4));
+    CHECK(!stream.flush());
+    CHECK(writer.data.empty());
+}
+
 TEST_CASE("the pipeline's input can be positioned") {
     TestReader reader;
     for (int i = 0; i < 9000; ++i)

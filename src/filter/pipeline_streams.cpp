@@ -109,7 +109,9 @@ bool xpsFilterWriteStream::write(const void* buffer, uint32_t n, uint32_t* put) 
     if (failed())
         return false;
     ULONG written = 0;
-    if (FAILED(writer_->WriteBytes(buffer, n, &written)) || written > n)
+    const bool taken = SUCCEEDED(writer_->WriteBytes(buffer, n, &written)) && written <= n;
+    // Whatever is written after a gap would be wrong.
+    if (!taken || (n && !written))
         return failHard(cmnErrorIo);
     *put = written;
     position_ += written;

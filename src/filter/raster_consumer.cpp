@@ -273,8 +273,11 @@ void rovConsumer::print(Side side) {
     configuration_.setEvaluationContext(side.page->number(), cmnRoundToInt(size.x),
                                         cmnRoundToInt(size.y));
     const auto* const front = ticket ? ticket->get<ptPageForceFront>() : nullptr;
-    if (front && front->code() == ptForceFrontSide)
+    if (front && front->code() == ptForceFrontSide) {
         sheetEnd();
+        if (redrive_)
+            return;
+    }
     if (!side.page->has(xpsPageBlank)) {
         if (!sheetOpen_)
             sheetBegin(side);
