@@ -172,13 +172,12 @@ template <class Unit>
 void cmnText<Unit>::appendFloat(float narrow) {
     const double value = narrow;
     const double magnitude = std::fabs(value);
-    if (!(value <= 2147483647.0 && value >= -2147483648.0) || (value != 0 && magnitude < 1e-6)) {
+    // Six places hold too little of a small number: a page may enlarge it by a transform.
+    if (!(value <= 2147483647.0 && value >= -2147483648.0) || (value != 0 && magnitude < 0.1)) {
         appendFormat("%g", value);
         return;
     }
     const double rounded = magnitude + 5e-7;
-    if (!(rounded > 1e-6))
-        return appendChar('0');
     const double whole = std::floor(rounded);
     const double fraction = rounded - whole;
     if (value < 0)

@@ -46,7 +46,8 @@ class cmnText {
     void appendChar(Unit c);
     void append(const Unit* text, uint32_t n);
     void append(View text);
-    // Decimal text of a number: "-3"; "12.34" with at most six places and no trailing zeros.
+    // Decimal text of a number: "-3"; "12.34" with at most six places and no trailing zeros, below
+    // 0.1 with six digits.
     void appendInt(int32_t value);
     void appendUnsigned(uint32_t value);
     void appendFloat(float value);

@@ -91,6 +91,7 @@ TEST_CASE("Floats in markup are short and have a point") {
         {123456.789f, u"123456.789063"},
         {12.34f, u"12.34"},
         {-0.05f, u"-0.05"},
+        {0.00012345678f, u"0.000123457"},
         {1e-7f, u"1e-07"},
         {3e9f, u"3e+09"},
         {std::numeric_limits<float>::infinity(), u"inf"},
