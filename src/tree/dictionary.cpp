@@ -47,6 +47,10 @@ void xamlResourceDictionary::ParseDictUri(xamlStParse& walker, std::u16string_vi
                std::u16string_view(part->name()));
     }
     part->addUse();
+    // The page keeps the parts that its dictionaries need, so that it can be written.
+    for (opcPart* needed : part->related())
+        if (needed->uses() > 0)
+            needed->addUse();
     if (!part->dictionary()) {
         throw cmnException(location,
                            "%ls[%u]: Referenced remote dictionary has not been parsed; uri: %ls",

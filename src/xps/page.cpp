@@ -331,8 +331,13 @@ bool xpsPage::xamlWrite(opcPackage& output) {
     if (!stream)
         return false;
     xmlWriter writer(stream.get(), output.namespaces, output.options().formattedXml);
+    // Elements find the last use of a part by its references, of which the page has one itself.
+    countRelated();
     const bool good = root_ && writer.declaration() &&
                       xamlWritePage(*root_, writer, output.namespaces, output.configuration);
+    for (opcPart* part : related_)
+        if (part)
+            part->resetUses();
     if (!writer.close() || !good)
         stream->abort();
     return stream->close() && good;

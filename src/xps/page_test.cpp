@@ -98,11 +98,16 @@ TEST_CASE("Pages put together keep their resources apart") {
 
 TEST_CASE("A page keeps only the resources that it uses") {
     TestDocument source({1});
-    for (const char* name : {"used.dict", "unused.dict"}) {
-        source.parts[name] = "<ResourceDictionary " + xpsNames +
-                             "><SolidColorBrush x:Key='b' Color='#FF123456'/></ResourceDictionary>";
-        source.relate("1/1.fpage", opcRelRequiredResource, std::string("/") + name);
-    }
+    source.parts["needed.png"] = source.parts["unneeded.png"] = "";
+    source.parts["used.dict"] = "<ResourceDictionary " + xpsNames +
+                                "><ImageBrush x:Key='b' ImageSource='/needed.png' "
+                                "Viewbox='0,0,1,1' ViewboxUnits='Absolute' Viewport='0,0,1,1' "
+                                "ViewportUnits='Absolute'/></ResourceDictionary>";
+    source.parts["unused.dict"] =
+        "<ResourceDictionary " + xpsNames +
+        "><SolidColorBrush x:Key='b' Color='#FF123456'/></ResourceDictionary>";
+    for (const char* name : {"/needed.png", "/unneeded.png", "/used.dict", "/unused.dict"})
+        source.relate("1/1.fpage", opcRelRequiredResource, name);
     source.parts["1/1.fpage"] = pageXml(
         "<FixedPage.Resources><ResourceDictionary Source='/used.dict'/>"
         "</FixedPage.Resources>" +
@@ -115,6 +120,36 @@ TEST_CASE("A page keeps only the resources that it uses") {
     CHECK(page->xamlLoad());
     CHECK(used->references() > 0);
     CHECK(unused->references() == 0);
+    // A written page has to name what its dictionaries need.
+    std::u16string kept;
+    for (const opcPart* part : page->related())
+        kept += part ? part->name() : u"";
+    CHECK(platformNarrow(kept) == "/needed.png/used.dict");
+}
+
+TEST_CASE("Written elements name the parts that they are the last to use") {
+    TestDocument source({1});
+    source.parts["a.png"] = "";
+    source.relate("1/1.fpage", opcRelRequiredResource, "/a.png");
+    const std::string image =
+        "<Path Data='M0,0 L9,0 9,9 Z'><Path.Fill><ImageBrush ImageSource='/a.png' "
+        "Viewbox='0,0,1,1' ViewboxUnits='Absolute' Viewport='0,0,1,1' ViewportUnits='Absolute'/>"
+        "</Path.Fill></Path>";
+    source.parts["1/1.fpage"] = pageXml(image + image);
+    cfgSettings settings;
+    settings.rutLastRefEnabled = true;
+    TestPages test(source, settings);
+    const cmnRef<xpsPage> page = test.page(u"/1/1.fpage");
+    REQUIRE(page->xamlLoad());
+
+    const auto file = cmnMake<cmnStreamMemGrow>();
+    opcArchiveZip output(file.get(), opcOpenWrite, {});
+    opcPackage target(output, &test.configuration, test.table, test.namespaces, &test.log, nullptr);
+    CHECK((page->write(target) && output.finish()));
+    opcArchiveZip written(file.get(), opcOpenRead, {});
+    const std::string text = readWhole(*written.partOpen(u"/1/1.fpage"));
+    const size_t mark = text.find(":LastRef=\"/a.png\"");
+    CHECK((mark != text.npos && mark == text.rfind(":LastRef") && mark > text.rfind("<Path ")));
 }
 
 TEST_CASE("Dictionary parts pass their references on") {
