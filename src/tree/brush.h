@@ -14,8 +14,8 @@ class xamlBrush : public xamlNode {
   public:
     // Fills the covered pixels of the target inside `rect` (device pixels), weighted by opacity and
     // opacity mask. Without a coverage mask the whole rectangle is covered. Hints are IMO_HINT_*
-    // bits and come back with what the brush adds. Gradients draw nothing here: the page passes
-    // replace them before.
+    // bits and come back with what the brush adds. Gradients throw unless a page pass has made them
+    // ready.
     virtual void draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
                       pntBitmap* opacityMask, float opacity, pntBitmap& target,
                       uint32_t& hints) = 0;

@@ -7,7 +7,11 @@
 #include "config/config.h"
 #include "markup/brushes/handlers.h"
 #include "markup/brushes/profile_use.h"
-#include "markup/brushes/strips.h"
+#include "markup/brushes/ramp.h"
+#include "markup/brushes/tile_paint.h"
+#include "markup/draw_walker.h"
+#include "markup/elements/paint.h"
+#include "markup/optimize.h"
 
 namespace {
 
@@ -29,6 +33,14 @@ cmnRef<xamlMatrix> cloneTransform(const xamlMatrix& transform, xamlStClone& walk
                                      .detach()));
 }
 
+// Colours are mixed by patterns there, which narrow strips would cut to pieces.
+bool hasFewColors(const pntFormat_t& format) {
+    return std::any_of(
+        format.planes, format.planes + format.planeCount, [](const pntPlaneFormat_t& plane) {
+            return plane.storedBits() < 4 && !(plane.flags & (pntPlaneAlpha | pntPlaneTag));
+        });
+}
+
 }  // namespace
 
 xamlGradientBrush::xamlGradientBrush(xamlKind kind, Properties properties)
@@ -44,7 +56,8 @@ xamlGradientBrush::xamlGradientBrush(const xamlGradientBrush& other)
       transform_(other.transform_ ? xamlCopy(*other.transform_) : nullptr),
       opacity_(other.opacity_),
       spread_(other.spread_),
-      scRgbInterpolation_(other.scRgbInterpolation_) {
+      scRgbInterpolation_(other.scRgbInterpolation_),
+      strips_(other.strips_) {
     holdProfiles(stops_);
 }
 
@@ -52,7 +65,8 @@ xamlGradientBrush::xamlGradientBrush(const xamlGradientBrush& other, xamlStClone
     : xamlBrush(other),
       opacity_(other.opacity_),
       spread_(other.spread_),
-      scRgbInterpolation_(other.scRgbInterpolation_) {
+      scRgbInterpolation_(other.scRgbInterpolation_),
+      strips_(other.strips_) {
     if (other.transform_)
         transform_ =
             cloneTransform(*other.transform_, walker, "xamlGradientBrush::xamlGradientBrush");
@@ -69,12 +83,18 @@ void xamlGradientBrush::setStops(xamlGradientStops stops) {
     stops_ = std::move(stops);
 }
 
-uint32_t xamlGradientBrush::gradientFeatureBits() const {
+uint32_t xamlGradientBrush::gradientFeatureBits(uint32_t own) const {
+    if (isInStrips()) {
+        uint32_t bits = 0;
+        for (const cmnRef<xamlSolidColorBrush>& color : strips_.colors)
+            bits |= color->featureBits();
+        return bits;
+    }
     const bool transparent =
         opacity_ != 1.0f || std::any_of(stops_.begin(), stops_.end(), [](const auto& stop) {
             return std::fabs(stop.color.value.alpha - 1.0f) >= FLT_EPSILON;
         });
-    return xamlFeatureColor | (transparent ? uint32_t{xamlFeatureTransparency} : 0);
+    return own | xamlFeatureColor | (transparent ? uint32_t{xamlFeatureTransparency} : 0);
 }
 
 void xamlGradientBrush::instantiateShared(uint32_t mask) {
@@ -119,25 +139,58 @@ void xamlGradientBrush::collectParts(xamlStWrite& walker) {
 cmnRef<xamlBrush> xamlGradientBrush::fillTexture(xamlStOptimize& walker, const cmnMatrix& matrix,
                                                  const cmnRect& bounds) const {
     const xamlGradientRamp ramp(*this, walker.colors, bounds);
-    xamlGradientStrips strips(walker, matrix, bounds, opacity_);
+    cmnMatrix toDevice = xamlTransformUnder(transform_.get(), matrix);
+    toDevice.multiply(walker.deviceMatrix);
+    cmnRect device = bounds;
+    walker.deviceMatrix.transformRect(&device);
     const bool radial = kind() == xamlKindRadialGradientBrush;
     const uint32_t tolerance = xamlToleranceFromGranularity(
         walker.configuration.flattenGranularity(radial), std::min(walker.xRes, walker.yRes));
-    flatten(ramp, xamlTransformUnder(transform_.get(), strips.toDevice()), tolerance, strips);
-    return strips.toBrush();
+    cmnRef<xamlGradientBrush> brush = xamlCopy(*this);
+    flatten(ramp, toDevice, cmnRectRoundOut(device), tolerance, brush->strips_);
+    if (brush->strips_.colors.size() == 1)
+        return brush->strips_.colors[0];
+    return brush;
+}
+
+void xamlGradientBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* given,
+                             pntBitmap* opacityMask, float opacity, pntBitmap& target,
+                             uint32_t& hints) {
+    if (!isInStrips())
+        throw cmnException("xamlGradientBrush::draw", "Gradient has not been cut into strips");
+    walker.collectHints(hints);
+    const xamlBrushCoverage coverage(given, *walker.maskFormat, rect);
+    const std::unique_ptr<xamlStripRows> rows =
+        this->rows(xamlTransformUnder(transform_.get(), {}), rect.x0, rect.x1);
+    if (!rows) {
+        strips_.colors.back()->draw(rect, walker, given, opacityMask, opacity, target, hints);
+        return;
+    }
+    const xamlBrushJob job{rect, walker, coverage, opacityMask, opacity, target, hints};
+    if (strips_.fine && hasFewColors(*target.format)) {
+        xamlScratchBitmap pixels(xamlTiledBrush::_renderFormat(*target.format, walker.colors, true),
+                                 rect, walker);
+        pntBitmapFeral all(*walker.maskFormat, rect);
+        all.planes[0].setBlack();
+        xamlPaintStrips(strips_, *rows, {rect, walker, all, nullptr, 1, pixels, hints});
+        job.paint(pixels, all);
+    } else {
+        xamlPaintStrips(strips_, *rows, job);
+    }
 }
 
 void xamlGradientToTexture(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
     xamlElement& element = *at.current();
-    const auto isGradient = [](const xamlUse<xamlBrush>& use) {
-        return use && xamlIsGradient(use->kind());
+    const auto isWhole = [](const xamlUse<xamlBrush>& use) {
+        return use && xamlIsGradient(use->kind()) &&
+               !static_cast<xamlGradientBrush&>(*use).isInStrips();
     };
     const std::span<xamlUse<xamlBrush>> brushes = element.brushes();
-    if (std::none_of(brushes.begin(), brushes.end(), isGradient))
+    if (std::none_of(brushes.begin(), brushes.end(), isWhole))
         return;
     // Anew, since other handlers may have moved the element.
     const cmnRect bounds = element.localBounds(at.outerMatrix(), at.visibleBounds());
     for (xamlUse<xamlBrush>& use : brushes)
-        if (isGradient(use))
+        if (isWhole(use))
             use = static_cast<xamlGradientBrush&>(*use).fillTexture(walker, at.matrix(), bounds);
 }

@@ -1,16 +1,17 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "foundation/memory.h"
+#include "markup/brushes/strips.h"
 #include "tree/brush.h"
 #include "tree/color.h"
 #include "tree/resource.h"
 #include "tree/transform.h"
 
 class xamlGradientRamp;
-class xamlGradientStrips;
 class xamlStOptimize;
 class xamlStParse;
 
@@ -31,8 +32,8 @@ enum xamlSpreadMethod : uint32_t {
     xamlSpreadRepeat = 2,
 };
 
-// What linear and radial gradients have in common. Gradients paint nothing themselves: a pass over
-// the page replaces each by a brush of strips in one colour.
+// What linear and radial gradients have in common. Before one can paint, a pass over the page cuts
+// it into strips, each in one colour, for the element that uses it.
 class xamlGradientBrush : public xamlBrush {
   public:
     struct Properties {
@@ -47,10 +48,11 @@ class xamlGradientBrush : public xamlBrush {
     // Only "Absolute" passes.
     static void ParseMappingMode(xamlStParse& walker, std::u16string_view value, bool&);
 
-    // The brush that paints as this one does, for one element. `matrix` leads from the element's
-    // units to the page's; only what lies in the bounds, in the page's units, will be painted.
+    // The brush that can paint for one element. `matrix` leads from the element's units to the
+    // page's; only what lies in the bounds, in the page's units, will be painted.
     cmnRef<xamlBrush> fillTexture(xamlStOptimize& walker, const cmnMatrix& matrix,
                                   const cmnRect& bounds) const;
+    bool isInStrips() const noexcept { return !strips_.colors.empty(); }
 
     float opacity() const override { return opacity_; }
     xamlMatrix* renderTransform() const override { return transform_.get(); }
@@ -72,8 +74,9 @@ class xamlGradientBrush : public xamlBrush {
     bool collectPendingParts(std::vector<opcPart*>& parts) override;
     void collectParts(xamlStWrite& walker) override;
 
-    void draw(const cmnRectInt&, xamlStDraw&, pntBitmap*, pntBitmap*, float, pntBitmap&,
-              uint32_t&) override {}
+    // Throws for a gradient that is not in strips.
+    void draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
+              pntBitmap* opacityMask, float opacity, pntBitmap& target, uint32_t& hints) override;
     bool writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,
                       std::u16string_view name) override;
 
@@ -83,13 +86,18 @@ class xamlGradientBrush : public xamlBrush {
     xamlGradientBrush(const xamlGradientBrush& other, xamlStClone& walker);
     ~xamlGradientBrush() override;
 
-    // xamlFeatureColor, and xamlFeatureTransparency when something shines through.
-    uint32_t gradientFeatureBits() const;
+    // Those of the strips' colours. Before: xamlFeatureColor and the given feature, and
+    // xamlFeatureTransparency when something shines through.
+    uint32_t gradientFeatureBits(uint32_t own) const;
 
-    // The work of fillTexture: `toDevice` leads from the brush's units to the device. Strips are
-    // at least `tolerance` pixels wide.
+    // Cuts the gradient into strips for a box of device pixels, to which `toDevice` leads from the
+    // brush's units. Strips are at least `tolerance` pixels wide.
     virtual void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice,
-                         uint32_t tolerance, xamlGradientStrips& strips) const = 0;
+                         const cmnRectInt& box, uint32_t tolerance,
+                         xamlGradientStrips& strips) const = 0;
+    // Where the strips lie between two columns; null when the matrix leaves the gradient no extent.
+    virtual std::unique_ptr<xamlStripRows> rows(const cmnMatrix& toDevice, int32_t x0,
+                                                int32_t x1) const = 0;
 
     // Writes the element with what both kinds have in common, besides the given attributes.
     bool writeGradient(xamlStWrite& walker, std::u16string_view element,
@@ -100,4 +108,5 @@ class xamlGradientBrush : public xamlBrush {
     float opacity_;
     uint32_t spread_;  // xamlSpreadMethod
     bool scRgbInterpolation_;
+    xamlGradientStrips strips_;
 };

@@ -80,9 +80,9 @@ TEST_CASE("linear gradients run evenly from stop to stop") {
         int far = 0;
         for (int y = 0; y < 150; ++y)
             for (int x = 0; x < 200; ++x) {
-                const double t = test.x * x + test.y * y + test.offset;
+                const double t = test.x * (x + 0.5) + test.y * (y + 0.5) + test.offset;
                 const double expected = 255 * std::fabs(std::remainder(t, 2));
-                far += std::fabs(large.red(uint32_t(x), uint32_t(y)) - expected) > 4;
+                far += std::fabs(large.red(uint32_t(x), uint32_t(y)) - expected) > 2;
             }
         CHECK(far == 0);
     }
@@ -104,7 +104,8 @@ TEST_CASE("radial gradients, with the origin inside, outside and on the ellipse"
         for (int y = 0; y < 200; ++y)
             for (int x = 0; x < 300; ++x) {
                 // |p - t k| = t, on the far side of the ellipse.
-                const double px = (x - origin.x) / radiusX, py = (y - origin.y) / radiusY;
+                const double px = (x + 0.5 - origin.x) / radiusX,
+                             py = (y + 0.5 - origin.y) / radiusY;
                 const double kx = (centerX - origin.x) / radiusX,
                              ky = (centerY - origin.y) / radiusY;
                 const double along = px * kx + py * ky, square = px * px + py * py;
@@ -114,10 +115,10 @@ TEST_CASE("radial gradients, with the origin inside, outside and on the ellipse"
                 if (root >= 0 && along + std::sqrt(root) > 0 && (lean < 1 || along > 0))
                     expected =
                         255 * std::fabs(std::remainder(square / (along + std::sqrt(root)), 2));
-                far += std::fabs(page.red(uint32_t(x), uint32_t(y)) - expected) > 12;
+                far += std::fabs(page.red(uint32_t(x), uint32_t(y)) - expected) > 6;
             }
-        // Where circles crowd, a pixel holds many.
-        CHECK(far < 300 * 200 / (origin.x == 60 ? 8 : 50));
+        // Where circles crowd, a pixel holds many: along the tangent of an origin on the ellipse.
+        CHECK(far < (origin.x == 60 ? 3000 : 50));
 
         // No pixel is left out or painted twice.
         for (const char* spread : {"Pad", "Repeat"}) {
@@ -129,6 +130,31 @@ TEST_CASE("radial gradients, with the origin inside, outside and on the ellipse"
             CHECK(wrong == 0);
         }
     }
+}
+
+TEST_CASE("transparent gradients through an opacity mask") {
+    const auto content = [](const char* mask) {
+        const std::string ring = "Center='40,30' GradientOrigin='50,30' RadiusX='40' RadiusY='30'";
+        return "<Path Data='M 0,0 H 80 V 60 H 0 Z' Fill='#40FF00'/><Path Data='M 0,0 H 80 L 60,60 "
+               "0,50 Z'><Path.Fill>" +
+               radial(ring, {{"0", "#000000FF"}, {"1", "#FFFF0000"}}) + "</Path.Fill>" + mask +
+               "</Path>";
+    };
+    Painted plain(80, 60), masked(80, 60);
+    plain.render(content(""));
+    masked.render(content(
+        ("<Path.OpacityMask>" +
+         linear("StartPoint='0,0' EndPoint='80,0'", {{"0", "#FE000000"}, {"0.01", "#FF000000"}}) +
+         "</Path.OpacityMask>")
+            .c_str()));
+    int far = 0;
+    for (size_t i = 0; i < plain.output.pixels.size(); ++i)
+        for (const int shift : {0, 8, 16})
+            far += std::abs(int(plain.output.pixels[i] >> shift & 255) -
+                            int(masked.output.pixels[i] >> shift & 255)) > 2;
+    CHECK(far == 0);
+    CHECK((plain.at(50, 30) >> 8 & 255) > 240);
+    CHECK(plain.at(2, 2) == 0xFF0000);
 }
 
 TEST_CASE("gradients without extent have one colour") {

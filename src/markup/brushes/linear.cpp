@@ -1,20 +1,17 @@
 // Colours are the same along parallel lines, and on the device, too, these are straight and
 // parallel whatever the transforms are: the place along the gradient is a linear function of x and
-// y there.
-//
-// The box to be covered is followed from the corner where the gradient begins, or ends, along two
-// sides to the opposite corner. Each strip lies between two of those lines, which begin on that way
-// and end on the other two sides.
+// y there. Pixels belong to the strip that holds their centre.
 
-#include <array>
+#include "markup/brushes/linear.h"
+
+#include <algorithm>
 #include <cmath>
 
-#include "config/config.h"
-#include "markup/brushes/linear.h"
-#include "markup/brushes/strips.h"
+#include "markup/brushes/ramp.h"
 
 namespace {
 
+// The place along the gradient, by device coordinates.
 struct Linear {
     double perX;  // change from pixel to pixel
     double perY;
@@ -32,119 +29,77 @@ bool onDevice(cmnVec2 start, cmnVec2 end, const cmnMatrix& m, Linear& out) {
            std::isfinite(out.start.y) && (out.perX != 0 || out.perY != 0);
 }
 
-// Walks along the box, whose corner at the start is (0, 0); y runs up where the lines rise.
-class BoxWalk {
+class LinearRows : public xamlStripRows {
   public:
-    BoxWalk(const Linear& gradient, const xamlGradientRamp& ramp, uint32_t tolerance,
-            xamlGradientStrips& strips)
-        : strips_(strips),
-          box_(strips.box()),
-          rises_(gradient.perX * gradient.perY < 0),
-          width_(double(box_.x1) - box_.x0),
-          height_(double(box_.y1) - box_.y0),
-          perX_(std::fabs(gradient.perX)),
-          perY_(std::fabs(gradient.perY)),
-          begin_(gradient.at(box_.x0, rises_ ? box_.y1 - 1.0 : box_.y0)),
-          sign_((gradient.perX != 0 ? gradient.perX : gradient.perY) < 0 ? -1 : 1),
-          stride_(1 + std::floor((width_ + height_) / 65536)),
-          walk_(ramp, begin_, tolerance) {}
+    LinearRows(const Linear& gradient, const xamlGradientStrips& strips, int32_t x0, int32_t x1)
+        : gradient_(gradient),
+          strips_(strips),
+          x0_(x0),
+          width_(x1 - x0),
+          runs_(strips.ends.size() + 1) {}
 
-    void run() {
-        // Lines that stray less than half a pixel count as upright or level.
-        if (perY_ * height_ < perX_ * 0.5) {
-            side(width_, perX_, 0, [this](double x) { box({last_, 0, x, height_}); });
-        } else if (perX_ * width_ < perY_ * 0.5) {
-            side(height_, perY_, 0, [this](double y) { box({0, last_, width_, y}); });
-            count_ = 0;
-        } else {
-            side(width_, perX_, 0, [this](double x) { slanted({x, 0}, x * perX_); });
-            const double before = width_ * perX_;
-            const int count = count_;
-            side(height_, perY_, before, [&](double y) {
-                slanted({width_, y}, before + y * perY_);
-            });
-            count_ = count;
+    std::span<const Run> at(int32_t y) override {
+        const double t = gradient_.at(x0_ + 0.5, y + 0.5);
+        uint32_t strip = strips_.at(t);
+        size_t count = 0;
+        const auto add = [&](double end) {
+            // The first pixel whose centre lies beyond it.
+            const int32_t next = end < width_ ? static_cast<int32_t>(end) + 1 : width_;
+            runs_[count++] = {std::min(next, width_), strip};
+            return next < width_;
+        };
+        const double pixels = 1 / gradient_.perX;
+        if (gradient_.perX > 0) {
+            while (strip < strips_.ends.size() && add((strips_.ends[strip] - t) * pixels))
+                ++strip;
+        } else if (gradient_.perX < 0) {
+            while (strip > 0 && add((strips_.ends[strip - 1] - t) * pixels))
+                --strip;
         }
-        strips_.fine = count_ > 0 && width_ / count_ < 33;
+        if (count == 0 || runs_[count - 1].end < width_)
+            add(width_);
+        return {runs_.data(), count};
     }
 
   private:
-    struct Point {
-        double x;
-        double y;
-    };
-    struct Box {
-        double x0, y0, x1, y1;
-    };
-
-    // Emits the strips that end along one side. `before` is how far the gradient has come.
-    template <class Emit>
-    void side(double length, double perPixel, double before, const Emit& emit) {
-        // Where the gradient changes slowly along a side, strips are long there.
-        const double pixels = perPixel / std::max(perX_, perY_);
-        last_ = 0;
-        for (double at = 0; at < length;) {
-            const double step = std::min(stride_, length - at);
-            at += step;
-            const double t = begin_ + sign_ * (before + at * perPixel);
-            if (!walk_.endsAt(t, step * pixels, at == length, color_))
-                continue;
-            emit(at);
-            last_ = at;
-            ++count_;
-        }
-    }
-
-    cmnVec2 device(Point p) const {
-        return {static_cast<float>(box_.x0 + p.x),
-                static_cast<float>(rises_ ? box_.y1 - p.y : box_.y0 + p.y)};
-    }
-    void box(const Box& b) {
-        const std::array<cmnVec2, 4> corners{device({b.x0, b.y0}), device({b.x1, b.y0}),
-                                             device({b.x1, b.y1}), device({b.x0, b.y1})};
-        strips_.add(color_, {corners});
-    }
-    // Up to the line that begins at a point of the way.
-    void slanted(Point from, double distance) {
-        const double down = distance / perY_;
-        const Point to =
-            down < height_ ? Point{0, down}
-                           : Point{std::min((distance - height_ * perY_) / perX_, width_), height_};
-        std::array<cmnVec2, 5> corners{device(from_), device(from), device(to)};
-        size_t count = 3;
-        if (to_.x == 0 && to_.y < height_ && to.y == height_)
-            corners[count++] = device({0, height_});
-        corners[count++] = device(to_);
-        strips_.add(color_, {std::span(corners.data(), count)});
-        from_ = from;
-        to_ = to;
-    }
-
-    xamlGradientStrips& strips_;
-    const cmnRectInt box_;
-    const bool rises_;
-    const double width_;
-    const double height_;
-    const double perX_;
-    const double perY_;
-    const double begin_;
-    const int sign_;
-    const double stride_;  // pixels from look to look; more than one in boxes beyond all paper
-    xamlStripWalk walk_;
-    xamlColor_t color_;
-    double last_ = 0;
-    Point from_{0, 0};  // of the last line
-    Point to_{0, 0};
-    int count_ = 0;
+    const Linear gradient_;
+    const xamlGradientStrips& strips_;
+    const int32_t x0_;
+    const int32_t width_;
+    std::vector<Run> runs_;
 };
 
 }  // namespace
 
 void xamlLinearGradientBrush::flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice,
-                                      uint32_t tolerance, xamlGradientStrips& strips) const {
+                                      const cmnRectInt& box, uint32_t tolerance,
+                                      xamlGradientStrips& strips) const {
+    xamlStripCutter cutter(ramp, tolerance, opacity_, strips);
     Linear gradient;
-    if (onDevice(start_, end_, toDevice, gradient) && !cmnRectIsEmpty(strips.box()))
-        BoxWalk(gradient, ramp, tolerance, strips).run();
-    else
-        strips.fill(spread() == xamlSpreadPad ? ramp.outerColor() : ramp.colorAt(0.5).color);
+    if (!onDevice(start_, end_, toDevice, gradient) || cmnRectIsEmpty(box))
+        return cutter.fill(spread() == xamlSpreadPad ? ramp.outerColor() : ramp.colorAt(0.5).color);
+    // From the corner of the box where the gradient is lowest to the opposite one.
+    const double width = double(box.x1) - box.x0, height = double(box.y1) - box.y0;
+    const double across = gradient.perX * width, down = gradient.perY * height;
+    const double corner = gradient.at(box.x0, box.y0);
+    const double begin = corner + std::min(across, 0.0) + std::min(down, 0.0);
+    const double length = std::fabs(across) + std::fabs(down);
+    // In boxes beyond all paper, steps are wider than a pixel.
+    const double stride = 1 + std::floor((width + height) / 65536);
+    const double perStep = std::max(std::fabs(gradient.perX), std::fabs(gradient.perY)) * stride;
+    cutter.start(begin);
+    for (int step = 1; (step - 1) * perStep < length; ++step)
+        cutter.follow(begin + step * perStep, stride);
+    cutter.finish();
+
+    const int ends = std::abs(int(strips.at(corner)) - int(strips.at(corner + across)));
+    strips.fine = ends > 0 && width / (ends + 1) < 33;
+}
+
+std::unique_ptr<xamlStripRows> xamlLinearGradientBrush::rows(const cmnMatrix& toDevice, int32_t x0,
+                                                             int32_t x1) const {
+    Linear gradient;
+    if (!onDevice(start_, end_, toDevice, gradient))
+        return nullptr;
+    return std::make_unique<LinearRows>(gradient, strips_, x0, x1);
 }

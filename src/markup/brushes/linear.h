@@ -23,13 +23,15 @@ class xamlLinearGradientBrush : public xamlGradientBrush {
         return cmnMake<xamlLinearGradientBrush>(*this, walker);
     }
     uint32_t featureBits(bool = false) override {
-        return gradientFeatureBits() | xamlFeatureLinearGradient;
+        return gradientFeatureBits(xamlFeatureLinearGradient);
     }
     bool writeAttributes(xamlStWrite& walker) override;
 
   protected:
-    void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice, uint32_t tolerance,
-                 xamlGradientStrips& strips) const override;
+    void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice, const cmnRectInt& box,
+                 uint32_t tolerance, xamlGradientStrips& strips) const override;
+    std::unique_ptr<xamlStripRows> rows(const cmnMatrix& toDevice, int32_t x0,
+                                        int32_t x1) const override;
 
   private:
     cmnVec2 start_;

@@ -7,8 +7,8 @@
 // they grow within the cone that they all touch, and only their far arcs count: what lies outside
 // of the cone is in no ring. With the origin on the ellipse the cone is as wide as a half-plane.
 //
-// A ring lies between the arcs of two places. It is cut open where arcs end, at the cone's sides or
-// opposite the centre, so that it is one outline. Neighbours share their points exactly.
+// All that lies within the far arc of t has one stretch of each row, which widens as t grows. Its
+// ends follow from t by one root. Pixels belong to the ring that holds their centre.
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "markup/brushes/radial.h"
-#include "markup/brushes/strips.h"
+#include "markup/brushes/ramp.h"
 
 namespace {
 
@@ -39,8 +39,6 @@ double dot(Vector a, Vector b) {
     return a.x * b.x + a.y * b.y;
 }
 
-using Line = std::vector<cmnVec2>;
-
 // The gradient as the device sees it.
 class Circles {
   public:
@@ -57,6 +55,42 @@ class Circles {
         return std::isfinite(1 / area_) && std::isfinite(lean_) && std::isfinite(origin_.x) &&
                std::isfinite(origin_.y);
     }
+
+    // A row of the device: where it lies within the far arcs.
+    class Row {
+      public:
+        Row(const Circles& circles, double y);
+
+        // The least t whose circle reaches the row; infinite when none does.
+        double first() const { return first_; }
+        struct Stretch {
+            double from;
+            double to;
+        };
+        Stretch at(double t) const {
+            const double middle = middle_ + t * middlePerT_, away = std::fabs(y_ - t * down_);
+            const double height = t * height_;
+            const double half = slim_ * std::sqrt(std::max(0.0, (height - away) * (height + away)));
+            return {t < left_.t ? middle - half : left_.x, t < right_.t ? middle + half : right_.x};
+        }
+
+      private:
+        // Where one side of the cone crosses the row. From that t on, the stretch ends there.
+        struct Side {
+            double t = INFINITY;
+            double x = 0;
+        };
+        double y_;  // from the origin
+        double first_ = INFINITY;
+        double height_;  // of the circle of 1, from its centre
+        double down_;    // from the origin to that centre
+        double middle_;  // of the stretch, at t = 0
+        double middlePerT_;
+        double slim_;
+        Side left_;
+        Side right_;
+    };
+    Row row(double y) const { return Row(*this, y); }
 
     Vector origin() const { return origin_; }
     bool hasCone() const { return lean_ >= 1; }
@@ -105,6 +139,34 @@ class Circles {
     double area_;
     double lean_;  // the offset's square
 };
+
+Circles::Row::Row(const Circles& circles, double y) : y_(y - circles.origin_.y) {
+    // The row through the origin itself is like one close by.
+    if (y_ == 0)
+        y_ = 1e-9;
+    const Vector u = circles.alongX_, v = circles.alongY_;
+    const Vector center = circles.offset_.x * u + circles.offset_.y * v;
+    const double square = u.y * u.y + v.y * v.y, lean = (u.x * u.y + v.x * v.y) / square;
+    height_ = std::sqrt(square);
+    down_ = center.y;
+    middle_ = circles.origin_.x + lean * y_;
+    middlePerT_ = center.x - lean * center.y;
+    slim_ = std::fabs(circles.area_) / square;
+    const double reach = y_ > 0 ? height_ + down_ : height_ - down_;
+    if (reach > 0)
+        first_ = std::fabs(y_) / reach;
+    if (!circles.hasCone())
+        return;
+    const Vector inside = circles.direction(circles.middle());
+    for (const double angle : {-circles.halfArc(), circles.halfArc()}) {
+        const Vector way = circles.direction(circles.middle() + angle);
+        if (way.y * y_ <= 0)
+            continue;
+        const Side side{y_ / way.y, circles.origin_.x + y_ / way.y * way.x};
+        const bool isLeft = way.y * (way.x * inside.y - way.y * inside.x) < 0;
+        (isLeft ? left_ : right_) = side;
+    }
+}
 
 // How fast circles grow in the box, as far as they can be seen: from many places on its edge. Seen
 // from the origin, every place on a ray grows alike.
@@ -176,119 +238,95 @@ class Growth {
     size_t next_ = 0;
 };
 
-class Rings {
+class CircleRows : public xamlStripRows {
   public:
-    Rings(const Circles& circles, xamlGradientStrips& strips)
-        : circles_(circles), strips_(strips), box_(strips.box()) {
-        const cmnVec2 origin = pixel(circles.origin());
-        inner_ = {origin};
-        sides_[0] = sides_[1] = {origin};
-    }
+    CircleRows(const Circles& circles, const std::vector<double>& ends, int32_t x0, int32_t x1)
+        : circles_(circles), ends_(ends), x0_(x0), width_(x1 - x0), runs_(2 * ends.size() + 1) {}
 
-    // From the last ring's outer arc to that of t.
-    void add(double t, const xamlColor_t& color) {
-        Line outer = arc(t);
-        Line outline = inner_;
-        outline.insert(outline.end(), outer.rbegin(), outer.rend());
-        strips_.add(color, {outline});
-        if (circles_.hasCone()) {
-            sides_[0].push_back(outer.front());
-            sides_[1].push_back(outer.back());
+    std::span<const Run> at(int32_t y) override {
+        const Circles::Row row = circles_.row(y + 0.5);
+        const auto last = static_cast<uint32_t>(ends_.size());
+        auto strip = static_cast<uint32_t>(
+            std::upper_bound(ends_.begin(), ends_.end(), row.first()) - ends_.begin());
+        // From the strip in the middle out to both sides.
+        size_t begin = last, end = last;
+        int32_t left = width_, right = 0;
+        for (;; ++strip) {
+            int32_t nextLeft = 0, nextRight = width_;
+            if (strip < last) {
+                const auto [from, to] = row.at(ends_[strip]);
+                nextLeft = column(from);
+                nextRight = column(to);
+            }
+            if (begin == end) {
+                runs_[end++] = {nextRight, strip};
+            } else {
+                if (left > 0)
+                    runs_[--begin] = {left, strip};
+                if (right < width_)
+                    runs_[end++] = {std::max(nextRight, right), strip};
+            }
+            left = std::min(left, nextLeft);
+            right = std::max(right, nextRight);
+            if (left <= 0 && right >= width_)
+                return {&runs_[begin], end - begin};
         }
-        inner_ = std::move(outer);
-    }
-
-    // All that lies in no ring.
-    void addRest(const xamlColor_t& color) {
-        Line hole = inner_;
-        if (circles_.hasCone()) {
-            hole = sides_[0];
-            hole.insert(hole.end(), inner_.begin() + 1, inner_.end());
-            hole.insert(hole.end(), sides_[1].rbegin() + 1, sides_[1].rend());
-        }
-        const cmnVec2 corners[] = {
-            pixel({double(box_.x0), double(box_.y0)}), pixel({double(box_.x1), double(box_.y0)}),
-            pixel({double(box_.x1), double(box_.y1)}), pixel({double(box_.x0), double(box_.y1)})};
-        strips_.add(color, {corners, hole});
     }
 
   private:
-    static cmnVec2 pixel(Vector p) { return {static_cast<float>(p.x), static_cast<float>(p.y)}; }
-
-    // Fine where it can be seen. A closed one ends with its first point.
-    Line arc(double t) const {
-        const double half = circles_.halfArc(), middle = circles_.middle();
-        constexpr int pieces = 8;
-        double from = middle - half;
-        Vector a = circles_.point(t, from);
-        Line line{pixel(a)};
-        for (int i = 1; i <= pieces; ++i) {
-            const double to = middle - half + 2 * half * i / pieces;
-            const Vector b = circles_.point(t, to);
-            halve(line, t, from, a, to, b, 24);
-            from = to;
-            a = b;
-        }
-        if (!circles_.hasCone())
-            line.back() = line.front();
-        return line;
-    }
-    void halve(Line& line, double t, double from, Vector a, double to, Vector b, int left) const {
-        const double middle = (from + to) / 2;
-        const Vector m = circles_.point(t, middle);
-        const Vector bend = m - 0.5 * (a + b);
-        const double away = std::sqrt(dot(bend, bend));
-        if (away < 0.125 || left == 0 || isHidden(a, b, 2 * away + 1)) {
-            line.push_back(pixel(b));
-            return;
-        }
-        halve(line, t, from, a, middle, m, left - 1);
-        halve(line, t, middle, m, to, b, left - 1);
-    }
-    bool isHidden(Vector a, Vector b, double margin) const {
-        return std::max(a.x, b.x) < box_.x0 - margin || std::min(a.x, b.x) > box_.x1 + margin ||
-               std::max(a.y, b.y) < box_.y0 - margin || std::min(a.y, b.y) > box_.y1 + margin;
+    // The first one whose centre lies beyond x.
+    int32_t column(double x) const {
+        const double at = x - x0_ + 0.5;
+        return at > 0 ? at < width_ ? static_cast<int32_t>(at) : width_ : 0;
     }
 
-    const Circles& circles_;
-    xamlGradientStrips& strips_;
-    const cmnRectInt box_;
-    Line inner_;
-    Line sides_[2];  // of the cone, from the origin on
+    const Circles circles_;
+    const std::vector<double>& ends_;
+    const int32_t x0_;
+    const int32_t width_;
+    std::vector<Run> runs_;
 };
 
 }  // namespace
 
 void xamlRadialGradientBrush::flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice,
-                                      uint32_t tolerance, xamlGradientStrips& strips) const {
+                                      const cmnRectInt& box, uint32_t tolerance,
+                                      xamlGradientStrips& strips) const {
+    xamlStripCutter cutter(ramp, tolerance, opacity_, strips);
     const bool pad = spread() == xamlSpreadPad;
     Circles circles;
-    if (cmnRectIsEmpty(strips.box()) || !circles.set(center_, origin_, radii_, toDevice) ||
+    if (cmnRectIsEmpty(box) || !circles.set(center_, origin_, radii_, toDevice) ||
         (!pad && ramp.isUniform()))
-        return strips.fill(pad ? ramp.outerColor() : ramp.colorAt(0.5).color);
+        return cutter.fill(pad ? ramp.outerColor() : ramp.colorAt(0.5).color);
     const xamlColor_t rest =
         spread() == xamlSpreadReflect ? ramp.colorAt(0).color : ramp.outerColor();
-    Growth growth(circles, strips.box());
+    Growth growth(circles, box);
     if (growth.isHidden() || (pad && growth.first() >= 1))
-        return strips.fill(rest);
+        return cutter.fill(rest);
 
     const bool endsInside = pad && growth.end() > 1;
     const double end = endsInside ? 1 : growth.end();
-    const cmnRectInt& box = strips.box();
     // In boxes beyond all paper, steps are wider than a pixel.
     const double stride = 1 + std::floor((double(box.x1) - box.x0 + box.y1 - box.y0) / 65536);
     constexpr uint32_t stepsMax = 1'000'000;
     double t = growth.first();
-    xamlStripWalk walk(ramp, t, tolerance);
-    Rings rings(circles, strips);
+    cutter.start(t);
     for (uint32_t step = 1; t < end; ++step) {
         const double next = t + stride * growth.perPixel(t);
         t = next > t && next < end && step < stepsMax ? next : end;
-        xamlColor_t color;
-        if (walk.endsAt(t, stride, t == end, color))
-            rings.add(t, color);
+        cutter.follow(t, stride);
     }
     if (endsInside || circles.hasCone())
-        rings.addRest(rest);
+        cutter.finish(rest);
+    else
+        cutter.finish();
     strips.fine = true;
+}
+
+std::unique_ptr<xamlStripRows> xamlRadialGradientBrush::rows(const cmnMatrix& toDevice, int32_t x0,
+                                                             int32_t x1) const {
+    Circles circles;
+    if (!circles.set(center_, origin_, radii_, toDevice))
+        return nullptr;
+    return std::make_unique<CircleRows>(circles, strips_.ends, x0, x1);
 }

@@ -27,13 +27,15 @@ class xamlRadialGradientBrush : public xamlGradientBrush {
         return cmnMake<xamlRadialGradientBrush>(*this, walker);
     }
     uint32_t featureBits(bool = false) override {
-        return gradientFeatureBits() | xamlFeatureRadialGradient;
+        return gradientFeatureBits(xamlFeatureRadialGradient);
     }
     bool writeAttributes(xamlStWrite& walker) override;
 
   protected:
-    void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice, uint32_t tolerance,
-                 xamlGradientStrips& strips) const override;
+    void flatten(const xamlGradientRamp& ramp, const cmnMatrix& toDevice, const cmnRectInt& box,
+                 uint32_t tolerance, xamlGradientStrips& strips) const override;
+    std::unique_ptr<xamlStripRows> rows(const cmnMatrix& toDevice, int32_t x0,
+                                        int32_t x1) const override;
 
   private:
     cmnVec2 center_;

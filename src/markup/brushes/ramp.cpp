@@ -146,3 +146,46 @@ bool xamlGradientRamp::isUniform() const {
             return false;
     return true;
 }
+
+// -------------------------------------------------------------------------------------- cutting
+
+// The alpha that pixels hold, which changes less often than the exact one.
+static float stepOf(const pntColor_t& color) {
+    const float steps = color.flags & pntColor8Bit ? 255 : 65535;
+    return std::floor(color.alpha * steps + 0.5f) / steps;
+}
+
+void xamlStripCutter::follow(double t, double pixels) {
+    xamlGradientRamp::Sample next = ramp_.colorAt((at_ + t) / 2);
+    next.color.value.alpha = stepOf(next.color.value);
+    const bool atStop = next.segment != segment_;
+    if (!begun_) {
+        begun_ = true;
+        current_ = next;
+    } else if ((atStop || width_ >= tolerance_) &&
+               !xamlColor_t::equals(next.color, current_.color)) {
+        strips_.ends.push_back(at_);
+        add(current_.color);
+        current_ = next;
+        width_ = 0;
+    }
+    segment_ = next.segment;
+    width_ += pixels;
+    at_ = t;
+}
+
+void xamlStripCutter::finish(const xamlColor_t& rest) {
+    strips_.ends.push_back(at_);
+    add(current_.color);
+    add(rest);
+}
+
+void xamlStripCutter::fill(const xamlColor_t& color) {
+    strips_ = {};
+    add(color);
+}
+
+void xamlStripCutter::add(xamlColor_t color) {
+    color.value.alpha *= opacity_;
+    strips_.colors.push_back(cmnMake<xamlSolidColorBrush>(color));
+}

@@ -91,19 +91,10 @@ void xamlSolidColorBrush::collectParts(xamlStWrite& walker) {
     xamlCountProfile(color_.profile, walker);
 }
 
-void xamlSolidColorBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
-                               pntBitmap* opacityMask, float opacity, pntBitmap& target,
-                               uint32_t& hints) {
+cmnRef<pntTexture> xamlSolidColorBrush::texture(xamlStDraw& walker, const pntFormat_t& format,
+                                                uint32_t& hints) const {
     constexpr const char* location = "xamlSolidColorBrush::draw";
-    walker.collectHints(hints);
-    std::optional<pntBitmapFeral> whole;
-    if (!coverage) {
-        whole.emplace(*walker.maskFormat, rect);
-        whole->planes[0].setBlack();
-        coverage = &*whole;
-    }
     // The colour goes in opaque: many opacities then share one conversion and one texture.
-    const pntFormat_t& format = *target.format;
     const bool alphaAlone = (format.planes[0].flags & pntPlaneAlpha) != 0;
     pntColor_t opaque = alphaAlone ? pntColor_t() : color_.value;
     opaque.alpha = 1;
@@ -111,10 +102,24 @@ void xamlSolidColorBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBi
         alphaAlone ? format.colorSpace : walker.colors.addProfile(color_.profile);
     if (space == pntSpaceNone)
         throw cmnException(location, "Failed to convert color");
-    const cmnRef<pntTexture> texture =
+    cmnRef<pntTexture> texture =
         walker.colors._textureColor(space, opaque, format, walker.objectBounds, hints);
     if (!texture)
         throw cmnException(location, "Failed to texture color");
+    return texture;
+}
+
+void xamlSolidColorBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
+                               pntBitmap* opacityMask, float opacity, pntBitmap& target,
+                               uint32_t& hints) {
+    walker.collectHints(hints);
+    std::optional<pntBitmapFeral> whole;
+    if (!coverage) {
+        whole.emplace(*walker.maskFormat, rect);
+        whole->planes[0].setBlack();
+        coverage = &*whole;
+    }
+    const cmnRef<pntTexture> texture = this->texture(walker, *target.format, hints);
     // Patterns of the device keep their place on the side.
     texture->x = rect.x0 - target.x + walker.originX;
     texture->y = rect.y0 - target.y + walker.originY;

@@ -4,7 +4,9 @@
 #include "tree/color.h"
 #include "tree/resource.h"
 
+class pntTexture;
 class xamlStParse;
+struct pntFormat_t;
 
 // One colour.
 class xamlSolidColorBrush : public xamlBrush {
@@ -23,6 +25,10 @@ class xamlSolidColorBrush : public xamlBrush {
                                  cmnRef<xamlBrush>& out);
 
     const xamlColor_t& color() const noexcept { return color_; }
+    // The colour without its alpha, as it is painted into bitmaps of a format. Throws when there is
+    // no such texture. Hints as for draw.
+    cmnRef<pntTexture> texture(xamlStDraw& walker, const pntFormat_t& format,
+                               uint32_t& hints) const;
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlSolidColorBrush>(*this); }
     cmnRef<xamlNode> clone(xamlStClone&) const override { return copy(); }

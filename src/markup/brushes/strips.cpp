@@ -1,66 +1,222 @@
+// Strips are painted row by row, all of them at once, into a texture of some rows, which then goes
+// through the coverage mask. Each strip needs one pixel value a plane for that. Where it has none,
+// on devices that mix colours by patterns, each is painted as a shape of its own.
+
+#include <algorithm>
+#include <cstring>
+
+#include "device/imo.h"
+#include "geometry/mask_rows.h"
 #include "markup/brushes/strips.h"
+#include "markup/brushes/tile_paint.h"
+#include "markup/draw_walker.h"
+#include "markup/elements/paint.h"
 
-#include "markup/brushes/solid.h"
-#include "markup/brushes/visual.h"
-#include "markup/optimize.h"
-#include "markup/path/path.h"
+namespace {
 
-xamlGradientStrips::xamlGradientStrips(const xamlStOptimize& walker, const cmnMatrix& element,
-                                       const cmnRect& bounds, float opacity)
-    : toDevice_(element), opacity_(opacity) {
-    toDevice_.multiply(walker.deviceMatrix);
-    cmnRect device = bounds;
-    walker.deviceMatrix.transformRect(&device);
-    box_ = toDevice_.invert(&fromDevice_) ? cmnRectRoundOut(device) : cmnRectIntEmpty;
-}
-
-void xamlGradientStrips::add(const xamlColor_t& color,
-                             std::initializer_list<std::span<const cmnVec2>> outlines) {
-    xamlShape shape;
-    for (const std::span<const cmnVec2> outline : outlines) {
-        const auto first = static_cast<uint32_t>(shape.points.size());
-        shape.figures.push_back(
-            {xamlFigureClosed | xamlFigureFilled, static_cast<uint32_t>(shape.segments.size()), 1});
-        shape.segments.push_back(
-            {xamlSegmentLine, xamlSegmentStroked, first, static_cast<uint32_t>(outline.size()), 0});
-        for (const cmnVec2 point : outline)
-            shape.points.push_back(fromDevice_.transformPoint(point));
+// One plane of the texture. A run is painted in whole blocks, which may reach beyond it: what lies
+// there is painted later.
+class Layer {
+  public:
+    Layer(const pntPlaneFormat_t& format, const cmnRectInt& rect, int32_t rows)
+        : bytes_(format.storedBits() / 8) {
+        record_.width = rect.x1 - rect.x0;
+        record_.height = rows;
+        record_.stride = format.strideOf(static_cast<uint64_t>(record_.width));
+        memory_.resize(record_.stride * static_cast<uint64_t>(rows) + sizeof(Block));
+        record_.data = memory_.data();
+        record_.writes = 1;
     }
-    if (!canvas_) {
-        canvas_ = xamlFactory::makeCanvas();
-        canvas_->aliased = true;
+
+    // The pixel of the next strip.
+    void addValue(const uint8_t* value) {
+        Block& block = values_.emplace_back();
+        for (uint32_t i = 0; i < sizeof block; i += bytes_)
+            std::memcpy(block.bytes + i, value, bytes_);
     }
-    const xamlColor_t own = weighted(color);
-    canvas_->appendChild(xamlFactory::makePathWithColors(
-        xamlFactory::makeGeometryFromPoints(std::move(shape), xamlEvenOdd), &own, nullptr, 0));
+    void paint(int32_t row, std::span<const xamlStripRows::Run> runs) {
+        uint8_t* const start = record_.data + record_.stride * static_cast<uint64_t>(row);
+        uint8_t* at = start;
+        for (const xamlStripRows::Run& run : runs) {
+            uint8_t* const end = start + static_cast<uint64_t>(run.end) * bytes_;
+            const Block& value = values_[run.strip];
+            for (; at < end; at += sizeof value)
+                std::memcpy(at, &value, sizeof value);
+            at = end;
+        }
+    }
+    const pntPlane_t& record() const { return record_; }
+
+  private:
+    struct Block {
+        uint8_t bytes[48];  // whole pixels of every size
+    };
+
+    const uint32_t bytes_;
+    pntPlane_t record_;
+    std::vector<uint8_t> memory_;
+    std::vector<Block> values_;
+};
+
+bool isSame(const pntPlane_t& a, const pntPlane_t& b) {
+    return a.flags == b.flags && a.data == b.data &&
+           std::memcmp(a.solid, b.solid, sizeof a.solid) == 0;
 }
 
-void xamlGradientStrips::fill(const xamlColor_t& color) {
-    single_ = xamlFactory::makeSolidColorBrush(weighted(color));
+class StripPainter {
+  public:
+    StripPainter(const xamlGradientStrips& strips, xamlStripRows& rows, const xamlBrushJob& job)
+        : strips_(strips), rows_(rows), job_(job) {}
+
+    void paint() {
+        constexpr int32_t pixels = 1 << 17;  // of a texture
+        const cmnRectInt& r = job_.rect;
+        if (cmnRectIsEmpty(r))
+            return;
+        const int32_t rows = std::clamp(pixels / (r.x1 - r.x0), 1, r.y1 - r.y0);
+        const bool hasPixels = makeLayers(rows);
+        for (int32_t y = r.y0, end; y < r.y1; y = end) {
+            end = y + std::min(rows, r.y1 - y);
+            if (hasPixels)
+                paintPixels({r.x0, y, r.x1, end});
+            else
+                paintShapes({r.x0, y, r.x1, end});
+        }
+    }
+
+  private:
+    uint32_t hintsOf(xamlSolidColorBrush& color) const {
+        return IMO_HINT_TYPE_GRAPHICS | xamlInfoHints(color.featureBits()) |
+               (job_.hints & IMO_HINT_INFO_APPDATA);
+    }
+    // False when the strips have no pixel values.
+    bool makeLayers(int32_t rows);
+    bool makeWeights(int32_t rows);
+    void paintPixels(const cmnRectInt& part);
+    void paintShapes(const cmnRectInt& part);
+
+    const xamlGradientStrips& strips_;
+    xamlStripRows& rows_;
+    const xamlBrushJob& job_;
+
+    std::vector<cmnRef<pntTexture>> textures_;  // of the strips
+    pntPlane_t planes_[pntPlanesMax];           // of the texture that is painted
+    std::vector<Layer> layers_;                 // those planes in which strips differ
+    float opacity_ = 1;
+    bool weighted_ = false;  // the last layer is the strips' alpha
+};
+
+bool StripPainter::makeLayers(int32_t rows) {
+    const pntFormat_t& format = *job_.target.format;
+    for (const cmnRef<xamlSolidColorBrush>& color : strips_.colors) {
+        uint32_t hints = hintsOf(*color);
+        textures_.push_back(color->texture(job_.walker, format, hints));
+    }
+    for (uint32_t i = 0; i < format.planeCount; ++i) {
+        const pntPlaneFormat_t& own = format.planes[i];
+        planes_[i] = textures_[0]->planes[i];
+        if (std::all_of(textures_.begin(), textures_.end(), [&](const auto& texture) {
+                return isSame(texture->planes[i], planes_[i]);
+            }))
+            continue;
+        if ((own.xRes && own.xRes != format.xRes) || (own.yRes && own.yRes != format.yRes))
+            return false;
+        Layer& layer = layers_.emplace_back(own, job_.rect, rows);
+        for (const cmnRef<pntTexture>& texture : textures_) {
+            if (!texture->planes[i].fillsRuns(own))
+                return false;
+            layer.addValue(texture->planes[i].fillValue(own));
+        }
+        planes_[i] = layer.record();
+    }
+    return makeWeights(rows);
 }
 
-cmnRef<xamlBrush> xamlGradientStrips::toBrush() {
-    if (single_)
-        return single_;
-    cmnRect area{static_cast<float>(box_.x0), static_cast<float>(box_.y0),
-                 static_cast<float>(box_.x1), static_cast<float>(box_.y1)};
-    fromDevice_.transformRect(&area);
-    cmnRef<xamlVisualBrush> brush = xamlFactory::makeVisualBrush(area, area, xamlTileNone);
-    brush->visual = cmnRef<xamlElement>(canvas_);
-    brush->fineStrips = fine;
-    brush->coversAll = true;
-    return brush;
-}
-
-bool xamlStripWalk::endsAt(double t, double pixels, bool last, xamlColor_t& color) {
-    const xamlGradientRamp::Sample next = ramp_.colorAt(t);
-    const bool atStop = next.segment != segment_;
-    segment_ = next.segment;
-    width_ += pixels;
-    if (!last && ((!atStop && width_ < tolerance_) || xamlColor_t::equals(next.color, at_.color)))
+// Where alpha differs from strip to strip, it becomes an opacity mask. There may be one already.
+bool StripPainter::makeWeights(int32_t rows) {
+    const auto alphaOf = [](const auto& color) { return color->color().value.alpha; };
+    const float first = alphaOf(strips_.colors[0]);
+    if (std::all_of(strips_.colors.begin(), strips_.colors.end(),
+                    [&](const auto& color) { return alphaOf(color) == first; })) {
+        opacity_ = job_.opacity * first;
+        return true;
+    }
+    if (job_.opacityMask)
         return false;
-    color = at_.color;
-    at_ = next;
-    width_ = 0;
+    const pntPlaneFormat_t& format = job_.walker.colors.alphaFormat.planes[0];
+    const uint32_t largest = format.storedBits() == 16 ? 65535 : 255;
+    Layer& layer = layers_.emplace_back(format, job_.rect, rows);
+    for (const cmnRef<xamlSolidColorBrush>& color : strips_.colors) {
+        const auto value =
+            static_cast<uint16_t>(alphaOf(color) * static_cast<float>(largest) + 0.5f);
+        layer.addValue(reinterpret_cast<const uint8_t*>(&value));
+    }
+    opacity_ = job_.opacity;
+    weighted_ = true;
     return true;
+}
+
+void StripPainter::paintPixels(const cmnRectInt& part) {
+    for (int32_t y = part.y0; y < part.y1; ++y) {
+        const std::span<const xamlStripRows::Run> runs = rows_.at(y);
+        for (Layer& layer : layers_)
+            layer.paint(y - part.y0, runs);
+    }
+    pntBitmapStatic texture(*job_.target.format, part, planes_);
+    // Patterns of the device keep their place on the side.
+    texture.x = part.x0 - job_.target.x + job_.walker.originX;
+    texture.y = part.y0 - job_.target.y + job_.walker.originY;
+    if (weighted_) {
+        const pntBitmapStatic weights(job_.walker.colors.alphaFormat, part,
+                                      &layers_.back().record());
+        job_.target.fillTexture(job_.coverage, texture, part, opacity_, &weights);
+    } else {
+        job_.target.fillTexture(job_.coverage, texture, part, opacity_, job_.opacityMask);
+    }
+}
+
+void StripPainter::paintShapes(const cmnRectInt& part) {
+    struct Piece {
+        uint32_t strip;
+        cmnRectInt rect;
+    };
+    std::vector<Piece> pieces;
+    for (int32_t y = part.y0; y < part.y1; ++y) {
+        int32_t from = 0;
+        for (const xamlStripRows::Run& run : rows_.at(y)) {
+            if (from < run.end)
+                pieces.push_back({run.strip, {part.x0 + from, y, part.x0 + run.end, y + 1}});
+            from = run.end;
+        }
+    }
+    std::stable_sort(pieces.begin(), pieces.end(),
+                     [](const Piece& a, const Piece& b) { return a.strip < b.strip; });
+    for (auto at = pieces.begin(); at != pieces.end();) {
+        const auto end = std::find_if(at, pieces.end(),
+                                      [&](const Piece& piece) { return piece.strip != at->strip; });
+        cmnRectInt bounds = at->rect;
+        for (auto piece = at; piece != end; ++piece)
+            bounds = cmnRectUnion(bounds, piece->rect);
+        pntBitmapFeral mask(*job_.walker.maskFormat, xamlAlignLeft(bounds, job_.target));
+        mask.alloc();
+        mask.beginWrite();
+        MaskRows bits(mask);
+        xamlSolidColorBrush& color = *strips_.colors[at->strip];
+        for (; at != end; ++at)
+            bits.setRow(at->rect.y0, at->rect.x0, at->rect.x1);
+        mask.copyRect(job_.coverage, bounds, bounds, pntRopAnd);
+        uint32_t hints = hintsOf(color);
+        color.draw(bounds, job_.walker, &mask, job_.opacityMask, job_.opacity, job_.target, hints);
+    }
+}
+
+}  // namespace
+
+uint32_t xamlGradientStrips::at(double t) const {
+    return static_cast<uint32_t>(std::upper_bound(ends.begin(), ends.end(), t) - ends.begin());
+}
+
+void xamlPaintStrips(const xamlGradientStrips& strips, xamlStripRows& rows,
+                     const xamlBrushJob& job) {
+    StripPainter(strips, rows, job).paint();
 }

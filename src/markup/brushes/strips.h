@@ -1,66 +1,38 @@
 #pragma once
 
-#include <initializer_list>
+#include <cstdint>
 #include <span>
+#include <vector>
 
-#include "foundation/matrix.h"
 #include "foundation/rect.h"
-#include "foundation/vector.h"
-#include "markup/brushes/ramp.h"
-#include "markup/elements/canvas.h"
+#include "markup/brushes/solid.h"
 
-class xamlStOptimize;
+struct xamlBrushJob;
 
-// What a gradient becomes where one element paints with it: strips, each in one colour, on a canvas
-// for a visual brush.
-class xamlGradientStrips {
-  public:
-    // `element` leads from the element's units to those of the page, in which the bounds are given.
-    xamlGradientStrips(const xamlStOptimize& walker, const cmnMatrix& element,
-                       const cmnRect& bounds, float opacity);
+// What a gradient is painted in: strips, each in one colour, that follow each other along the
+// gradient. The last one has no end and is also all that lies in no other.
+struct xamlGradientStrips {
+    std::vector<double> ends;  // along the gradient, of all but the last one
+    std::vector<cmnRef<xamlSolidColorBrush>> colors;
+    // Too narrow for the patterns by which devices with few colours mix others.
+    bool fine = false;
 
-    // The pixels of the device that the strips have to cover. Empty when nothing can be painted.
-    const cmnRectInt& box() const noexcept { return box_; }
-    // From the element's units to the device.
-    const cmnMatrix& toDevice() const noexcept { return toDevice_; }
-
-    // An area within outlines in device pixels, by the even-odd rule. Strips that touch each other
-    // must have the same points there.
-    void add(const xamlColor_t& color, std::initializer_list<std::span<const cmnVec2>> outlines);
-    // One colour takes the place of all strips.
-    void fill(const xamlColor_t& color);
-    bool fine = false;  // see xamlVisualBrush::fineStrips
-
-    cmnRef<xamlBrush> toBrush();
-
-  private:
-    xamlColor_t weighted(xamlColor_t color) const {
-        color.value.alpha *= opacity_;
-        return color;
-    }
-
-    cmnMatrix toDevice_;
-    cmnMatrix fromDevice_;
-    cmnRectInt box_;
-    const float opacity_;
-    cmnRef<xamlCanvas> canvas_;
-    cmnRef<xamlBrush> single_;
+    uint32_t at(double t) const;
 };
 
-// Follows a gradient pixel by pixel and finds the places where strips end.
-class xamlStripWalk {
+// Where the strips lie in rows of device pixels.
+class xamlStripRows {
   public:
-    // Strips are at least `tolerance` pixels wide, but end wherever a stop lies.
-    xamlStripWalk(const xamlGradientRamp& ramp, double t, double tolerance)
-        : ramp_(ramp), at_(ramp.colorAt(t)), tolerance_(tolerance) {}
+    struct Run {
+        int32_t end;  // counted from the left edge
+        uint32_t strip;
+    };
 
-    // Moves on by some pixels, to t. True when the strip ends there; it has the given colour.
-    bool endsAt(double t, double pixels, bool last, xamlColor_t& color);
-
-  private:
-    const xamlGradientRamp& ramp_;
-    xamlGradientRamp::Sample at_;  // the strip's
-    uint32_t segment_ = at_.segment;
-    const double tolerance_;
-    double width_ = 0;
+    virtual ~xamlStripRows() = default;
+    // From left to right: the first run begins at the left edge, each other one at the end of the
+    // one before, the last one ends at the width. Some may be empty. Valid until the next call.
+    virtual std::span<const Run> at(int32_t y) = 0;
 };
+
+void xamlPaintStrips(const xamlGradientStrips& strips, xamlStripRows& rows,
+                     const xamlBrushJob& job);

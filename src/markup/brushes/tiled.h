@@ -66,6 +66,10 @@ class xamlTiledBrush : public xamlBrush {
     bool writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,
                       std::u16string_view name) override;
 
+    // The format in which content is rendered that goes into a bitmap of another one.
+    static const pntFormat_t& _renderFormat(const pntFormat_t& target, const pntColorMgr& colors,
+                                            bool tagged);
+
   protected:
     xamlTiledBrush(xamlKind kind, Properties properties);
     xamlTiledBrush(const xamlTiledBrush& other);
@@ -76,9 +80,6 @@ class xamlTiledBrush : public xamlBrush {
 
     // Drawing, see tile_paint.h.
 
-    // The format in which content is rendered that goes into a bitmap of another one.
-    static const pntFormat_t& _renderFormat(const pntFormat_t& target, const pntColorMgr& colors,
-                                            bool tagged);
     // Paints all tiles that lie in the job's rectangle, in a format from the one above.
     void drawTiles(const xamlBrushJob& job, const xamlTiler& tiler, const pntFormat_t& format);
     // Draws a part of one tile into two transparent bitmaps that begin at the part's corner. It is

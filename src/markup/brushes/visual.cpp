@@ -44,8 +44,6 @@ cmnRef<xamlElement> resolved(const xamlUse<xamlElement>& visual, xamlStClone& wa
 xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other)
     : xamlTiledBrush(other),
       visual(other.visual.copy()),
-      fineStrips(other.fineStrips),
-      coversAll(other.coversAll),
       unfolded_(other.unfolded_),
       tiny_(other.tiny_),
       settled_(other.settled_) {}
@@ -54,8 +52,6 @@ xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other, xamlStClone& walk
     : xamlTiledBrush(other, walker),
       visual(resolved(other.visual, walker, "xamlVisualBrush::xamlVisualBrush",
                       "Failed to resolve visual resource")),
-      fineStrips(other.fineStrips),
-      coversAll(other.coversAll),
       unfolded_(other.unfolded_),
       tiny_(other.tiny_),
       settled_(other.settled_) {}

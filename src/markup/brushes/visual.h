@@ -20,11 +20,6 @@ class xamlVisualBrush : public xamlTiledBrush {
                                          bool asResource);
 
     xamlUse<xamlElement> visual;  // null paints nothing
-    // Takes the place of a gradient whose strips are too narrow for the patterns by which devices
-    // with few colours mix others.
-    bool fineStrips = false;
-    // The visual leaves no pixel of the viewport out.
-    bool coversAll = false;
 
     // From the visual's units to the brush's: the viewbox onto the viewport.
     cmnMatrix visualMatrix() const;

@@ -9,18 +9,6 @@
 #include "markup/draw_walker.h"
 #include "markup/elements/paint.h"
 
-namespace {
-
-// Colours are mixed by patterns there, which narrow strips would cut to pieces.
-bool hasFewColors(const pntFormat_t& format) {
-    return std::any_of(
-        format.planes, format.planes + format.planeCount, [](const pntPlaneFormat_t& plane) {
-            return plane.storedBits() < 4 && !(plane.flags & (pntPlaneAlpha | pntPlaneTag));
-        });
-}
-
-}  // namespace
-
 void xamlVisualBrush::settle() {
     if (settled_)
         return;
@@ -50,7 +38,7 @@ void xamlVisualBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
     const cmnRectInt area = cmnRectIntersectTo(cmnRectRoundOut(bounds), rect);
     if (cmnRectIsEmpty(area))
         job.paintNothing();
-    else if (opacity == 1.0f && !opacityMask && !(fineStrips && hasFewColors(*target.format)))
+    else if (opacity == 1.0f && !opacityMask)
         drawDirectly(job, area);
     else
         drawTexture(job, area);
@@ -59,11 +47,6 @@ void xamlVisualBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
 void xamlVisualBrush::drawDirectly(const xamlBrushJob& job, const cmnRectInt& area) {
     job.walker.clips.pushBitmap(job.coverage);
     const pntClipScope clip(job.walker.clips);
-    if (coversAll) {
-        visual->draw(area, job.walker, nullptr, job.target);
-        job.coverage.clearOutside(area);
-        return;
-    }
     job.coverage.clear();
     visual->draw(area, job.walker, &job.coverage, job.target);
 }

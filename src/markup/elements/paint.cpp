@@ -13,7 +13,7 @@ void xamlBrush::drawAsMask(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
     draw(rect, walker, coverage, nullptr, 1.0f, target, hints);
 }
 
-uint32_t xamlInfoHints(xamlElement& element) {
+uint32_t xamlInfoHints(uint32_t features) {
     constexpr struct {
         uint32_t feature;
         uint32_t hint;
@@ -23,12 +23,16 @@ uint32_t xamlInfoHints(xamlElement& element) {
         {xamlFeatureColor, IMO_HINT_INFO_COLOR},
         {xamlFeatureAppContent, IMO_HINT_INFO_APPDATA},
     };
-    const uint32_t features = element.featureBits();
-    uint32_t hints = element.has(xamlLargeObject) ? IMO_HINT_INFO_LARGEOBJ : 0;
+    uint32_t hints = 0;
     for (const auto& row : table)
         if (features & row.feature)
             hints |= row.hint;
     return hints;
+}
+
+uint32_t xamlInfoHints(xamlElement& element) {
+    return xamlInfoHints(element.featureBits()) |
+           (element.has(xamlLargeObject) ? IMO_HINT_INFO_LARGEOBJ : 0);
 }
 
 xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,

@@ -41,7 +41,8 @@ class xamlClipScope {
     cmnRectInt rect_;
 };
 
-// The IMO_HINT_INFO_* bits that an element's feature bits and flags give.
+// The IMO_HINT_INFO_* bits that feature bits give, and an element's with its flags.
+uint32_t xamlInfoHints(uint32_t features);
 uint32_t xamlInfoHints(xamlElement& element);
 
 // How an element paints a shape through a mask: narrows the mask to the clip in force, renders the
