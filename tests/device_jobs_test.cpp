@@ -211,6 +211,7 @@ TEST_CASE("a failure or cancel of any call ends the job") {
                     continue;
                 CHECK(!job.run(recorder + ";fail=" + place + ":-12"));
                 CHECK(job.cancelled == (name != "ImoInitializeEx"));
+                CHECK(job.events.starts_with("The device has cancelled") == job.cancelled);
             }
         }
     }

@@ -127,7 +127,7 @@ bool rovOut::mapImoError(int32_t result) {
         case IMO_ERR_REDRIVE:
             return fail(pntOutRedrive);
         case IMO_ERR_CANCEL:
-            progress_.cancel();
+            cancel();
             return fail(pntOutCancelled);
         case IMO_ERR_INCOMPATIBLE:
             return fail(pntOutIncompatible);
@@ -140,6 +140,14 @@ bool rovOut::mapImoError(int32_t result) {
                             ? static_cast<uint32_t>(-result)
                             : uint32_t{pntOutUnspecified});
     }
+}
+
+// The pipeline takes a cancelled job for a good one: only the event tells that pages are missing.
+void rovOut::cancel() {
+    if (progress_.cancelled())
+        return;
+    progress_.cancel();
+    cmnErrorLog::Add(3, 8, cmnRecord, "rovOut::mapImoError", "The device has cancelled the job");
 }
 
 // ----------------------------------------------------------------------------------- questions
@@ -156,7 +164,7 @@ int32_t rovOut::query(uint32_t code, const void* input, uint32_t inputSize, void
     if (result == IMO_ERR_SUCCESS)
         std::memcpy(answer, given, answerSize);
     if (result == IMO_ERR_CANCEL)  // also where a failure is no matter
-        progress_.cancel();
+        cancel();
     return result;
 }
 

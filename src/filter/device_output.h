@@ -137,6 +137,7 @@ class rovOut : public pntOut {
     // Turns the module's answer into the status, and a cancel into that of the job. True for
     // success.
     bool mapImoError(int32_t result);
+    void cancel();
     // The id by which the module knows a format of the sheet.
     uint32_t moduleFormat(const pntFormat_t& format) const;
     const rovModule& module() const { return module_; }
