@@ -48,36 +48,36 @@ TEST_CASE("strokes cover what another renderer covers") {
         float offset;
     } pens[] = {{3, {}, 0}, {30, {}, 0}, {6, {4, 3, 1, 3}, 2.5f}, {10, {7, 3}, -2}};
     for (const auto& given : pens) {
+        xamlPen_t pen;
+        pen.thickness = given.thickness;
+        pen.miterLimit = 100;
+        pen.dashOffset = given.offset;
+        pen.dashes = given.dashes;
         std::string dashes;
         for (const float dash : given.dashes)
             dashes += std::to_string(dash * given.thickness) + " ";
-        for (const auto shape : shapes) {
-            for (int style = 0; style < 3; ++style) {
-                xamlPen_t pen;
-                pen.thickness = given.thickness;
-                pen.miterLimit = 100;
-                pen.startCap = pen.endCap = pen.dashCap = static_cast<xamlCap>(style);
-                pen.lineJoin = static_cast<xamlJoin>(style);
-                pen.dashOffset = given.offset;
-                pen.dashes = given.dashes;
-                const std::string svg(shape.begin(), shape.end());
-                const Pixels other = drawnBySvg(
-                    "<path fill='none' stroke='black' stroke-miterlimit='100' stroke-width='" +
-                        std::to_string(pen.thickness) + "' stroke-linecap='" + caps[style] +
-                        "' stroke-linejoin='" + joins[style] + "' stroke-dasharray='" + dashes +
-                        "' stroke-dashoffset='" + std::to_string(pen.dashOffset * pen.thickness) +
-                        "' d='" + svg + "'/>",
-                    size, size);
+        // One picture of all shapes, from top to bottom, in all styles.
+        std::string svg = "<g fill='none' stroke='black' stroke-miterlimit='100' stroke-width='" +
+                          std::to_string(pen.thickness) + "' stroke-dasharray='" + dashes +
+                          "' stroke-dashoffset='" + std::to_string(pen.dashOffset * pen.thickness) +
+                          "'>";
+        for (int style = 0; style < 3; ++style)
+            for (size_t i = 0; i < std::size(shapes); ++i)
+                svg += "<svg width='240' height='240' x='" + std::to_string(style * size) +
+                       "' y='" + std::to_string(i * size) + "'><path stroke-linecap='" +
+                       caps[style] + "' stroke-linejoin='" + joins[style] + "' d='" +
+                       std::string(shapes[i].begin(), shapes[i].end()) + "'/></svg>";
+        const Pixels all = drawnBySvg(svg + "</g>", 3 * size, int(std::size(shapes)) * size);
+        for (int style = 0; style < 3; ++style) {
+            pen.startCap = pen.endCap = pen.dashCap = static_cast<xamlCap>(style);
+            pen.lineJoin = static_cast<xamlJoin>(style);
+            for (size_t i = 0; i < std::size(shapes); ++i) {
+                const Pixels other = all.part(style * size, int(i) * size, size, size);
+                CAPTURE(i);
+                CAPTURE(style);
+                CAPTURE(pen.thickness);
                 REQUIRE(other.count() > 0);
-                const Pixels own = stroked(shape, pen);
-                INFO(svg, " thickness ", pen.thickness, " style ", style);
-                CHECK(differing(own, other) == 0);
-                if (const char* folder = std::getenv("SHAPES")) {
-                    static int number = 100;
-                    const std::string name = folder + std::to_string(++number);
-                    writePicture(own, name + "own.pbm");
-                    writePicture(other, name + "svg.pbm");
-                }
+                CHECK(differing(stroked(shapes[i], pen), other) == 0);
             }
         }
     }

@@ -50,6 +50,13 @@ struct Pixels {
             sum += pixel != 0;
         return sum;
     }
+    Pixels part(int x, int y, int partWidth, int partHeight) const {
+        Pixels out(partWidth, partHeight);
+        for (int v = 0; v < partHeight; ++v)
+            for (int u = 0; u < partWidth; ++u)
+                out.at(u, v) = at(x + u, y + v);
+        return out;
+    }
     // Rows from top to bottom, '#' for covered pixels.
     std::string text() const {
         std::string out;
@@ -144,12 +151,4 @@ inline int differing(const Pixels& own, const Pixels& other) {
         }
     }
     return wrong;
-}
-
-// For looking at; a PBM file.
-inline void writePicture(const Pixels& pixels, const std::string& name) {
-    std::ofstream file(name);
-    file << "P1\n" << pixels.width << ' ' << pixels.height << '\n';
-    for (const uint8_t pixel : pixels.set)
-        file << (pixel ? "1\n" : "0\n");
 }
