@@ -21,6 +21,7 @@ namespace {
 
 struct Cost {
     double seconds = 1e30;
+    double work = 1e30;    // seconds of the program itself, without the system's for its files
     double megabytes = 0;  // of memory, at its highest
 };
 
@@ -46,7 +47,9 @@ Cost runOnce(const std::vector<std::string>& command) {
         std::fprintf(stderr, "%s failed\n", command[0].c_str());
         std::exit(1);
     }
-    return {time.count(), static_cast<double>(usage.ru_maxrss) / 1024};
+    const double work = static_cast<double>(usage.ru_utime.tv_sec) +
+                        1e-6 * static_cast<double>(usage.ru_utime.tv_usec);
+    return {time.count(), work, static_cast<double>(usage.ru_maxrss) / 1024};
 }
 
 // The best of three.
@@ -55,6 +58,7 @@ Cost run(const std::vector<std::string>& command) {
     for (int i = 0; i < 3; ++i) {
         const Cost cost = runOnce(command);
         best.seconds = std::min(best.seconds, cost.seconds);
+        best.work = std::min(best.work, cost.work);
         best.megabytes = std::max(best.megabytes, cost.megabytes);
     }
     return best;
@@ -89,7 +93,7 @@ class Bench {
     void steadily() const {
         runOnce({"/usr/bin/python3", "-c", kTextDocuments, SOURCE_DIR "/samples", path("")});
         const Cost few = print("10.xps"), many = print("100.xps");
-        report("text, 100 pages", 100 / many.seconds, "pages/s", 10 * few.seconds / many.seconds,
+        report("text, own time", 100 / many.work, "pages/s", 10 * few.work / many.work,
                "the rate of 10 pages");
         report("their memory", many.megabytes, "MB", many.megabytes / few.megabytes,
                "that of 10 pages");
