@@ -126,7 +126,7 @@ bool applyExponent(Cursor& cursor, Decimal& out) {
             out.numerator /= 10;
         out.scale = static_cast<int32_t>(scale < 9 ? scale : 9);
     }
-    return true;
+    return out.numerator / powersOf10[out.scale] <= UINT32_MAX;  // as without an exponent
 }
 
 // The exact scanner of boxes. False when the number has to go through floats.

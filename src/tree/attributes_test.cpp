@@ -50,6 +50,7 @@ TEST_CASE("boxes are exact where decimals are") {
     CHECK(parse(u" 0.1 , 0,0.2, 1") == cmnRect{0.1f, 0, 0.3f, 1});
     CHECK(parse(u"1.5e3,0.0,1,1") == cmnRect{1500, 0, 1501, 1});
     CHECK(parse(u"1e-73,0,1,1") == cmnRect{0, 0, 1, 1});
+    CHECK(parse(u"0.000000001,0,4000000000.12345678e8,1") == cmnRect{1e-9f, 0, 4e17f, 1});
     CHECK_THROWS_AS(parse(u"0,0,-1,1"), cmnException);
     CHECK_THROWS_AS(parse(u"0,0,1"), cmnException);
     CHECK(test.event(0) == "/page[1]: box width or height negative; val: 0,0,-1,1");
