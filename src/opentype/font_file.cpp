@@ -432,9 +432,9 @@ float cmnOtf::advance(uint32_t glyph, bool sideways, bool rightToLeft) const {
 
 cmnRect cmnOtf::glyphBox(uint32_t glyph) const {
     const otfTable record = trueType_ && glyph < glyphCount_ ? glyphGet(glyph) : otfTable();
-    if (record.size() < 10)
-        return fontBox();
     const int32_t xMin = record.i16(2);
+    if (record.size() < 10 || record.i16(6) <= xMin || record.i16(8) <= record.i16(4))
+        return fontBox();
     const bool atBearing = !(head_.u16(16) & 2);  // the outline is moved to its side bearing
     const int32_t left = atBearing ? sideBearing(hmtx_, hhea_.u16(34), glyph) : xMin;
     const int32_t right = left + record.i16(6) - xMin;

@@ -165,8 +165,10 @@ void xamlGlyphs::drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitma
     const pntFontFaceUse face = pntFont::of(*font_).refFace(run_.face);
     const cmnMatrix matrix = xamlTransformUnder(renderTransform(), {});
     const pntFontStrike strike(*face, matrix, run_.emSize, strikeKind(run_));
+    // Hinted glyphs reach beyond their boxes, and a band must not lack what its neighbour shows.
+    constexpr float kHintedPixels = 4;
     for (const Placed& placed : glyphs_) {
-        if (!cmnRectRoundOutOverlaps(placed.box, rect))
+        if (!cmnRectRoundOutOverlaps(cmnRectInflate(placed.box, kHintedPixels), rect))
             continue;
         if (pntFontGlyph* glyph = strike.getGlyph(placed.glyph))
             glyph->render(mask, rect, walker, matrix, placed.origin);

@@ -276,6 +276,17 @@ TEST_CASE("text is drawn alike in any bands, and as its outlines are") {
     }
 }
 
+TEST_CASE("a band has what hinted glyphs draw beyond their boxes") {
+    TextPage text(200, 150);
+    const std::string run = TextPage::glyphs(
+        "UnicodeString='Hajyt' OriginX='2.7' OriginY='59.9' FontRenderingEmSize='43.3' "
+        "StyleSimulations='BoldSimulation'");
+    text.output.bandRows = 150;
+    const auto whole = pixelsOf(text, run);
+    text.output.bandRows = 7;
+    CHECK((pixelsOf(text, run) == whole));
+}
+
 TEST_CASE("clips, opacity and missing fills of text") {
     TextPage text(100, 60);
     const std::string run = "UnicodeString='&#x2588;' OriginY='50' FontRenderingEmSize='60' ";

@@ -38,6 +38,13 @@ int magnificationOf(const pntFontStrike& strike) {
     return strike.kind.outlines ? outlineExponent - std::ilogb(strike.size) : 0;
 }
 
+// Letters several times as high as wide, or as wide as high. What the programs of fonts do for the
+// few pixels of the one side tears the other.
+bool isSqueezed(const cmnMatrix& m) {
+    const float along = std::hypot(m.m11, m.m12), up = std::hypot(m.m21, m.m22);
+    return !m.identity && std::max(along, up) > 3 * std::min(along, up);
+}
+
 // Size and transform. The engine only sees their product; the matrix's largest number is brought
 // near 1 so that neither loses precision.
 void setTransform(FzenFontRequest& request, const pntFontStrike& strike) {
@@ -80,7 +87,7 @@ FzenFontRequest fzenRequest(const pntFontStrike& strike, float embolden) {
                                                     : fzenKindBitmap));
     if (otf.mayTurnContours() && !large)
         request.flags |= fzenFlagContourSense;
-    if (strike.kind.outlines)
+    if (strike.kind.outlines || isSqueezed(strike.matrix()))
         request.flags |= fzenFlagUnhinted;
     request.faceIndex = static_cast<uint16_t>(otf.isCollection() ? otf.faceIndex() : 0);
     return request;

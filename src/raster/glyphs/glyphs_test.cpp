@@ -79,6 +79,28 @@ TEST_CASE("both rasterizers draw a line of text alike") {
     }
 }
 
+TEST_CASE("letters much higher than wide keep their height") {
+    const std::string file = testFont(testDejaVu);
+    std::vector<int> rows[2];  // with ink, by letter
+    for (const bool system : {false, true}) {
+        TestText test(system);
+        const auto font = test.font(file);
+        for (const char16_t& letter : std::u16string_view(u"H&aj(s")) {
+            TestLine narrow = line({&letter, 1}, 10, 90);
+            narrow.matrix.m11 = 0.3f;
+            const Pixels drawn = drawnLine(*font, narrow, 40, 150);
+            int inked = 0;
+            for (auto row = drawn.set.begin(); row != drawn.set.end(); row += 40)
+                inked += std::count(row, row + 40, 0) < 40;
+            rows[system].push_back(inked);
+        }
+    }
+    int wrong = 0;
+    for (size_t i = 0; i < rows[0].size(); ++i)
+        wrong += std::abs(rows[0][i] - rows[1][i]) > 2;
+    CHECK(wrong == 0);
+}
+
 TEST_CASE("text is the same whichever part of it is drawn at a time") {
     const std::string file = testFont(testDejaVu);
     for (const bool system : {false, true}) {

@@ -31,7 +31,8 @@ pntFontStrike::pntFontStrike(const pntFontFace& face, const cmnMatrix& matrix, f
     if (kind.sideways)
         matrix_.premultiply({0, -1, 1, 0, 0, 0});
 
-    room_ = size * (isBold() ? rip.simulation().embolden : rip.emboldenFactor());
+    // The points of bold letters grow by more than their stems.
+    room_ = size * (rip.emboldenFactor() + (isBold() ? 2 * rip.simulation().embolden : 0));
     cmnRect em{0, 0, size, size};
     matrix_.transformRect(&em);
     large_ = cmnRectPixelWidth(em) >= 1024 || cmnRectPixelHeight(em) >= 1024;
