@@ -1,13 +1,20 @@
-// Draws a page of 600 dpi, A4, band by band: the time of each kind of object against something that
+// Draws pages of 600 dpi, A4, band by band: the time of each kind of object against something that
 // can't be avoided.
+
+#define DOCTEST_CONFIG_DISABLE  // the pages come from helpers of tests
+
+#include <fstream>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "config/test_configuration.h"
+#include "markup/test_render.h"
 #include "measure.h"
+#include "opentype/test_fonts.h"
 #include "package/test_package.h"
 #include "raster/draw_context.h"
+#include "raster/glyphs/font_memory.h"
 #include "raster/image.h"
 #include "raster/test_output.h"
 
@@ -30,6 +37,22 @@ std::string photograph() {
                     static_cast<char>((shape < 128 ? shape : 255 - shape) + 60 + (random >> 27));
             }
     return text;
+}
+
+// Of the process, in megabytes, since the last call.
+double highestMemory() {
+    double kilobytes = 0;
+    std::ifstream status("/proc/self/status");
+    for (std::string word; kilobytes == 0 && status >> word;)
+        if (word == "VmHWM:")
+            status >> kilobytes;
+    std::ofstream("/proc/self/clear_refs") << 5;
+    return kilobytes / 1024;
+}
+
+void reportPage(const char* name, double seconds, double fixedSeconds, const char* fixed) {
+    report(name, 1 / seconds, "pages/s", seconds / fixedSeconds, fixed);
+    std::printf("%-44s %10.1f MB\n", "", highestMemory());
 }
 
 struct Page {
@@ -74,6 +97,7 @@ void photographs() {
     }
     const std::string data = folder.read("a");
     const double decoding = decodeSeconds(data);
+    highestMemory();
     const auto stream = cmnMake<cmnStreamMem>(std::string_view(data));
     const struct {
         const char* name;
@@ -105,12 +129,85 @@ void photographs() {
                     std::puts("not drawn");
             }
         });
-        report(c.name, 1 / seconds, "pages/s", seconds / decoding, "decoding");
+        reportPage(c.name, seconds, decoding, "decoding");
     }
+}
+
+// Pages of markup, within a memory budget of 16 MB.
+struct Drawing : TestRender {
+    Drawing() : TestRender(kPageWidth, kPageHeight) {
+        resolution(600);
+        output.bandRows = kBandRows;
+        output.pixels = {};
+        font.addUse();
+    }
+    ~Drawing() { page.reset(); }
+
+    double seconds(const std::string& content) {
+        load(content);
+        const cmnRef<xamlFixedPage> original = page;
+        return bestSeconds([&] {
+            page = xamlCopy(*original);
+            optimize();
+            draw();
+        });
+    }
+
+    std::unique_ptr<pntFontRip> rip = pntFontRip::create(memory, configuration, nullptr);
+    const std::string data = testFont(testDejaVu);
+    const cmnRef<cmnStream> stream = cmnMake<cmnStreamMem>(std::string_view(data));
+    pntFont font{*rip, u"/font.ttf", opcKindFont, &package.package, stream.get()};
+};
+
+std::string text() {
+    std::string lines;
+    for (int y = 20; y < 1120; y += 16)
+        lines +=
+            "<Glyphs FontUri='font.ttf' FontRenderingEmSize='13.3' Fill='#000000' OriginX='20'"
+            " OriginY='" +
+            std::to_string(y) +
+            "' UnicodeString='The quick brown fox jumps over"
+            " the lazy dog, and the dog, being lazy, lets it pass; and again.'/>";
+    return lines;
+}
+
+// Every other one with an outline, every fifth one translucent.
+std::string shapes() {
+    std::string paths;
+    for (int i = 0; i < 500; ++i) {
+        char path[400];
+        std::snprintf(path, sizeof path,
+                      "<Path Fill='#%s%06X' %s Data='M 0,60 C 0,-20 120,-20 120,60 L 90,140 60,100 "
+                      "Q 20,160 0,60 Z' RenderTransform='1,0.%d,0,1,%d,%d'/>",
+                      i % 5 ? "FF" : "80", i * 33331 & 0xFFFFFF,
+                      i % 2 ? "Stroke='#000000' StrokeThickness='2'" : "", i % 10, i % 25 * 27,
+                      i / 25 * 48);
+        paths += path;
+    }
+    return paths;
+}
+
+void pages() {
+    std::vector<uint8_t> band(size_t{kPageWidth} * 3 * kBandRows);
+    const double clearing = bestSeconds([&] {
+        for (int32_t y = 0; y < kPageHeight; y += kBandRows) {
+            std::fill(band.begin(), band.end(), uint8_t{255});
+            asm volatile("" ::"r"(band.data()) : "memory");
+        }
+    });
+    Drawing drawing;
+    highestMemory();
+    const auto run = [&](const char* name, const std::string& content) {
+        reportPage(name, drawing.seconds(content), clearing, "clearing the bands");
+    };
+    run("empty page", "");
+    run("page of text", text());
+    run("page of 500 shapes", shapes());
 }
 
 }  // namespace
 
 int main() {
+    pages();
     photographs();
 }

@@ -62,7 +62,8 @@ struct TestSide : TestOutput {
     bool skips = false;
     std::vector<cmnRectInt> bands;
     std::vector<uint32_t> formats;
-    std::vector<uint32_t> pixels;  // 0xRRGGBB, white where no band was
+    // 0xRRGGBB, white where no band was. Emptied by who only wants the page drawn.
+    std::vector<uint32_t> pixels;
 
     bool getBandHeight(uint32_t& rows) override {
         rows = bandRows;
@@ -85,6 +86,8 @@ struct TestSide : TestOutput {
         band.settle();
         bands.push_back(band.rect());
         formats.push_back(band.format->id);
+        if (pixels.empty())
+            return succeed();
         for (int32_t y = 0; band.format->id == pntFormatBandColor && y < int32_t(band.height); ++y)
             for (int32_t x = 0; x < int32_t(band.width); ++x) {
                 const uint8_t* p = band.planes[0].data + y * band.planes[0].stride + x * 3;
