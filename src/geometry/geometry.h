@@ -58,7 +58,7 @@ class xamlGeometry : public xamlNode {
                                      cmnRef<xamlGeometry>& out);
     bool writeAttributes(xamlStWrite& walker) override;
     // Adds the geometry to an element's attributes: as a reference or in the abbreviated syntax.
-    // False when it has what only an element can tell. One without figures adds nothing.
+    // False when only an element can tell what it has, or that it has no figures.
     bool writeAsValue(xamlStWrite& walker, xmlAttributes& attributes,
                       std::u16string_view name) const;
 

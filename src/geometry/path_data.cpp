@@ -517,10 +517,9 @@ bool xamlGeometry::writeAsValue(xamlStWrite&, xmlAttributes& attributes,
         xamlAttribute_t::writeRscRef(attributes, name, *this);
         return true;
     }
-    if (transform || !allFilledAndStroked(shape))
+    // An empty one has no short form but must not go missing: as a clip it hides everything.
+    if (transform || shape.empty() || !allFilledAndStroked(shape))
         return false;
-    if (shape.empty())
-        return true;
     cmnString text;
     if (fillRule != xamlEvenOdd)
         text.append(u"F1 ");

@@ -176,7 +176,10 @@ TEST_CASE("a page written and read again is the same") {
         kSolid +
         "</Canvas.OpacityMask><Path><Path.Data>"
         "<PathGeometry Transform='2,0,0,2,0,0' Figures='M 0,0 L 9,0 9,9 Z'/>"
-        "</Path.Data></Path></Canvas>");
+        "</Path.Data></Path></Canvas><Path Clip='M 5,5' Data='M 0,0 L "
+        "9,9'><Path.Fill><VisualBrush " +
+        kBrushBox +
+        "><VisualBrush.Visual><Path/></VisualBrush.Visual></VisualBrush></Path.Fill></Path>");
     REQUIRE(page);
     const std::string first = markup.write(*page);
     const auto again = markup.parseWhole(first);
@@ -184,9 +187,10 @@ TEST_CASE("a page written and read again is the same") {
     REQUIRE(again);
     CHECK(markup.write(*again) == first);
     CHECK(first.find("Opacity=\"0.9999") == std::string::npos);
-    for (const char* part : {"Opacity=\"0.5\"", "EdgeMode=\"Aliased\"", "{StaticResource c}",
-                             "OpacityMask=\"{StaticResource b}\"", "<Canvas.OpacityMask>",
-                             "<Path.Data>", "RenderTransform=\"1,2,3,4,5,6\"", "lang=\"en\""})
+    for (const char* part :
+         {"Opacity=\"0.5\"", "EdgeMode=\"Aliased\"", "{StaticResource c}",
+          "OpacityMask=\"{StaticResource b}\"", "<Canvas.OpacityMask>", "<Path.Data>",
+          "<Path.Clip>", "RenderTransform=\"1,2,3,4,5,6\"", "lang=\"en\""})
         CHECK_MESSAGE(first.find(part) != std::string::npos, part);
 
     // A copy stands on its own.

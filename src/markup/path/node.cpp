@@ -153,7 +153,8 @@ bool xamlPath::isInvisible(const cmnMatrix& transform) const {
 }
 
 bool xamlPath::writeAttributes(xamlStWrite& walker) try {
-    if (!isShared() && (!data || data->shape.empty()))
+    // It leaves no mark. A brush needs its visual, though, and a dictionary its resources.
+    if (parent() && (!data || data->shape.empty()))
         return true;
     xmlAttributes attributes;
     xamlPropertyWriter out(walker, attributes);
