@@ -1,8 +1,9 @@
 // Curves into lines.
 //
 // A piece of a curve is halved until it differs from its chord by less than the tolerance. Pieces
-// that lie wholly outside of the visible area count as flat. Halving ends after 24 times, or when
-// the numbers are too coarse to tell the halves apart.
+// that lie wholly outside of the visible area count as flat. Halving ends after 24 times, when the
+// numbers are too coarse to tell the halves apart, and when a curve has more points than can be
+// seen.
 //
 // When the shape is going to be stroked, one more point is put near each end of a curve, on its
 // tangent: the caps and joins there then take the curve's direction instead of the first chord's.
@@ -20,6 +21,7 @@
 namespace {
 
 constexpr int kHalvings = 24;
+constexpr size_t kCurvePointsMax = 100'000;
 constexpr double kDegree = 3.14159265358979323846 / 180;
 
 bool isFinite(const cmnRect& r) {
@@ -48,6 +50,7 @@ class Flattener {
         return hasHidden_ && (box.x1 < visible_.x0 || box.x0 > visible_.x1 ||
                               box.y1 < visible_.y0 || box.y0 > visible_.y1);
     }
+    bool isFull() const { return curve_.size() >= kCurvePointsMax; }
     const xamlShape::Vector<cmnVec2>& line(cmnVec2 from, cmnVec2 to) {
         curve_.clear();
         curve_.insert(curve_.end(), {from, to});
@@ -156,7 +159,7 @@ void Flattener::halve(const Ellipse& ellipse, cmnVec2 a, float angleA, cmnVec2 b
     const float angle = (angleA + angleB) / 2;
     const cmnVec2 middle = ellipse.at(angle);
     const bool flat = cmnVec2Distance(middle, cmnVec2Midpoint(a, b)) <= arcTolerance_;
-    if (flat || left == 0 || std::fabs(angle - angleA) <= FLT_EPSILON ||
+    if (flat || left == 0 || isFull() || std::fabs(angle - angleA) <= FLT_EPSILON ||
         std::fabs(angle - angleB) <= FLT_EPSILON || !std::isfinite(middle.x + middle.y) ||
         (std::fabs(angleA - angleB) < 3.1415925f && isHidden(ellipse.boxOf(a, b)))) {
         curve_.push_back(b);
@@ -206,7 +209,7 @@ void Flattener::halve(const cmnVec2 (&p)[4], int left) {
     const auto [y0, y1] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
     const float bent =
         flatness(p[0].x, p[1].x, p[2].x, p[3].x) + flatness(p[0].y, p[1].y, p[2].y, p[3].y);
-    if (!(bent >= threshold_) || left == 0 || isHidden({x0, y0, x1, y1})) {
+    if (!(bent >= threshold_) || left == 0 || isFull() || isHidden({x0, y0, x1, y1})) {
         curve_.push_back(p[3]);
         return;
     }

@@ -81,8 +81,9 @@ class xamlPathGen {
     // nothing changed, when nothing was written.
     bool toGeometry(xamlGeometry& geometry) const;
 
-  private:
+    // Ends the page, with an event about too many points.
     [[noreturn]] static void refuse();
 
+  private:
     xamlShape& shape_;
 };

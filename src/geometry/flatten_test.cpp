@@ -104,9 +104,8 @@ TEST_CASE("each curve becomes a segment, with its tangents when it is stroked") 
 }
 
 TEST_CASE("curves end where the numbers are too coarse to halve them") {
-    FlattenContext context;
-    context.visibleArea = {0, 0, 5000, 5000};
     const std::u16string_view hostile[] = {
+        u"M 0,0 C 0,100 100,100 100,0",
         u"M 10000000,0 C 10000300,500 10000700,-500 10001000,0",
         u"M 10000000,0 A 300,300 0 1 1 10000001,10",
         u"M -1e38,-1e38 C 3e38,3e38 -3e38,3e38 1e38,-1e38",
@@ -114,11 +113,15 @@ TEST_CASE("curves end where the numbers are too coarse to halve them") {
         u"M 0,0 A 1e-38,1e-38 0 0 1 3e38,3e38",
     };
     for (const auto data : hostile) {
-        for (const float scale : {1.0f, 1e-20f, 1e20f}) {
-            const auto shape = parseShape(data);
-            shape->generatePath(context, nullptr, {scale, 0, 0, scale, -1e7f * scale, 0});
-            CHECK(shape->featureBits() == 0);
-            CHECK(shape->shape.points.size() < 1000000);
+        for (const cmnRect& visible : {cmnRect{0, 0, 5000, 5000}, cmnRectUnbounded}) {
+            for (const float scale : {1.0f, 1e-20f, 1e20f}) {
+                FlattenContext context;
+                context.visibleArea = visible;
+                const auto shape = parseShape(data);
+                shape->generatePath(context, nullptr, {scale, 0, 0, scale, -1e7f * scale, 0});
+                CHECK(shape->featureBits() == 0);
+                CHECK(shape->shape.points.size() < 110'000);
+            }
         }
     }
 }

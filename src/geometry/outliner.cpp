@@ -28,11 +28,12 @@ float cosineOf(cmnVec2 a, cmnVec2 b) {
     return a.x * b.x + a.y * b.y;
 }
 
-// The angle whose chord stays within the tolerance on a circle; at most a sixth of a turn.
+// The angle whose chord stays within the tolerance on a circle; at most a sixth of a turn, and not
+// finer than for circles of many metres.
 double stepOf(double radius, double tolerance) {
     radius = std::max(radius, 1.0);
     const double sag = std::min(tolerance * 0.25, radius * (1 - std::cos(kPi / 6)));
-    return std::max(2 * std::acos(1 - sag / radius), 2 * kPi / 65536);
+    return std::max(2 * std::acos(1 - sag / radius), 2 * kPi / 4096);
 }
 
 }  // namespace
@@ -55,6 +56,8 @@ xamlStrokeFill::Edge xamlStrokeFill::edge(cmnVec2 from, cmnVec2 to) {
 // Appends the points around `center` that lie between `from` and that point turned by the angle.
 void xamlStrokeFill::arc(Points& out, cmnVec2 center, cmnVec2 from, double angle) {
     const int pieces = static_cast<int>(std::ceil(std::fabs(angle) / arcStep_ - 1e-6));
+    if (out.size() > xamlShape::pointsMax)
+        xamlPathGen::refuse();
     const double c = std::cos(angle / pieces), s = std::sin(angle / pieces);
     double x = double{from.x} - center.x, y = double{from.y} - center.y;
     for (int i = 1; i < pieces; ++i) {
