@@ -38,26 +38,31 @@ class LinearRows : public xamlStripRows {
           width_(x1 - x0),
           runs_(strips.ends.size() + 1) {}
 
+    // Where a strip ends doesn't depend on the left edge, not even in the last digit: parts of a
+    // page that are drawn one by one fit together.
     std::span<const Run> at(int32_t y) override {
-        const double t = gradient_.at(x0_ + 0.5, y + 0.5);
-        uint32_t strip = strips_.at(t);
+        const double t = gradient_.at(0.5, y + 0.5), pixels = 1 / gradient_.perX;
+        uint32_t strip = strips_.at(gradient_.at(x0_ + 0.5, y + 0.5));
         size_t count = 0;
-        const auto add = [&](double end) {
+        const auto add = [&](double place) {
             // The first pixel whose centre lies beyond it.
-            const int32_t next = end < width_ ? static_cast<int32_t>(end) + 1 : width_;
-            runs_[count++] = {std::min(next, width_), strip};
-            return next < width_;
+            const double next = std::floor((place - t) * pixels) + 1 - x0_;
+            const int32_t end = next < width_ ? static_cast<int32_t>(std::max(next, 0.0)) : width_;
+            runs_[count++] = {end, strip};
+            return end < width_;
         };
-        const double pixels = 1 / gradient_.perX;
+        // From the strip before on, of which rounding may have left a pixel.
         if (gradient_.perX > 0) {
-            while (strip < strips_.ends.size() && add((strips_.ends[strip] - t) * pixels))
+            strip -= strip > 0;
+            while (strip < strips_.ends.size() && add(strips_.ends[strip]))
                 ++strip;
         } else if (gradient_.perX < 0) {
-            while (strip > 0 && add((strips_.ends[strip - 1] - t) * pixels))
+            strip += strip < strips_.ends.size();
+            while (strip > 0 && add(strips_.ends[strip - 1]))
                 --strip;
         }
         if (count == 0 || runs_[count - 1].end < width_)
-            add(width_);
+            runs_[count++] = {width_, strip};
         return {runs_.data(), count};
     }
 
