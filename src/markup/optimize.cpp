@@ -141,17 +141,28 @@ void xamlStOptimize::iterator::updateMatrix() {
     enter(*current_);
 }
 
-cmnRect xamlStOptimize::iterator::visibleBounds() const {
-    cmnRect visible = walker_.visibleArea;
-    cmnMatrix fromDevice;
-    if (visible == cmnRectUnbounded || !walker_.deviceMatrix.invert(&fromDevice))
-        visible = cmnRectUnbounded;
-    else
-        fromDevice.transformRect(&visible);
-    for (size_t i = 1; i + 1 < levels_.size(); ++i)
-        if (xamlGeometry* clip = levels_[i].element->clip())
-            cmnRectIntersect(&visible, clip->localBounds(levels_[i].matrix, cmnRectUnbounded));
-    return visible;
+cmnRect xamlStOptimize::iterator::visibleBounds() {
+    const size_t around = levels_.size() - 2;
+    size_t known = around;
+    while (known > 0 && !levels_[known].visible)
+        --known;
+    if (!levels_[known].visible) {
+        cmnRect visible = walker_.visibleArea;
+        cmnMatrix fromDevice;
+        if (visible == cmnRectUnbounded || !walker_.deviceMatrix.invert(&fromDevice))
+            visible = cmnRectUnbounded;
+        else
+            fromDevice.transformRect(&visible);
+        levels_[0].visible = visible;
+    }
+    for (; known < around; ++known) {
+        Level& inner = levels_[known + 1];
+        cmnRect visible = *levels_[known].visible;
+        if (xamlGeometry* clip = inner.element->clip())
+            cmnRectIntersect(&visible, clip->localBounds(inner.matrix, cmnRectUnbounded));
+        inner.visible = visible;
+    }
+    return *levels_[around].visible;
 }
 
 cmnRef<xamlElement> xamlStOptimize::iterator::replaceCurrent(cmnRef<xamlElement> element) {

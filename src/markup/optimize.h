@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "foundation/matrix.h"
@@ -45,7 +46,7 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
         const cmnMatrix& outerMatrix() const noexcept { return levels_[levels_.size() - 2].matrix; }
         // Where content can be seen here: the visible area, less what the clips of the elements
         // around the current one cut away. In the units around the root.
-        cmnRect visibleBounds() const;
+        cmnRect visibleBounds();
         // After the current element's transform changed.
         void updateMatrix();
 
@@ -64,6 +65,7 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
             cmnMatrix matrix;
             bool scoped;  // pushed its dictionary
             bool isAnchor;
+            std::optional<cmnRect> visible = {};  // visibleBounds inside, once it was asked for
         };
         void enter(xamlElement& element);
         void leave();
