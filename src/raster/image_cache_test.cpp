@@ -62,8 +62,8 @@ TEST_CASE("turned tiles are wider by a pixel in every row") {
     const auto image = numbered(scene);
     cmnMatrix matrix(4, 2, -2, 4, 100, 200);
     const cmnRectInt area{-5, -5, 50, 50};
-    const auto draw = [&](const pntTileEdges& edges) {
-        return image->getTransformedCached(tile(*image, matrix), scene.colors.workFormat, area,
+    const auto draw = [&](const pntTileEdges& edges, const cmnRectInt& part = {-5, -5, 50, 50}) {
+        return image->getTransformedCached(tile(*image, matrix), scene.colors.workFormat, part,
                                            edges, 8, scene.context);
     };
     const auto plain = blues(*draw({}), area), wide = blues(*draw(kAll), area);
@@ -75,6 +75,15 @@ TEST_CASE("turned tiles are wider by a pixel in every row") {
     }
     CHECK(wrong == 0);
     CHECK(grown > 50);
+
+    // Also where only a part of the tile is drawn.
+    const cmnRectInt part{3, 12, 21, 24};
+    const auto some = blues(*draw(kAll, part), part);
+    for (int32_t y = part.y0; y < part.y1; ++y)
+        for (int32_t x = part.x0; x < part.x1; ++x)
+            wrong += some[static_cast<size_t>((y - part.y0) * 18 + x - part.x0)] !=
+                     wide[static_cast<size_t>((y + 5) * 55 + x + 5)];
+    CHECK(wrong == 0);
 }
 
 TEST_CASE("the same tile is made once, and again when its memory was taken") {

@@ -418,6 +418,8 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
     coverage_.emplace(maskFormat_, width, height, &target_->planes[drawnFormat.planeCount]);
 
     const cmnRectInt& rect = layout.rect;
+    // The rows of a turned tile end in many places, also where the part was cut from it.
+    const pntTileEdges rowEdges{request_.edges.left, edges.top, request_.edges.right, edges.bottom};
     Work work{image_,
               request_,
               context,
@@ -427,7 +429,7 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
               hasHoles,
               moved(target, -rect.x0, -rect.y0),
               moved(shown, -rect.x0, -rect.y0),
-              edges};
+              rowEdges};
     work.run(drawn, *coverage_);
 
     pixels_.emplace(request_.format, width, height, drawn.planes);
