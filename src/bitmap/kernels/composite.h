@@ -7,7 +7,9 @@
 // Source-over compositing of a texture through a 1-bit coverage mask into a colour plane of three
 // 8-bit samples (24) or three 16-bit samples with the zero level 4096 (48) per pixel.
 //
-// What all compositing kernels share, those of composite_solid.h and composite_texture.h included:
+// Fills of bitmaps ask for the pixel step of composite_weights.h themselves, by one rule for every
+// layout of masks. The kernels here, and those of composite_solid.h and composite_texture.h, are
+// for callers with planes laid out as each of them tells. What all share:
 //
 // - Rectangles lie inside the destination planes, and the other planes cover them. An empty or
 //   inverted rectangle changes nothing.
