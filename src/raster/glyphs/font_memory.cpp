@@ -17,6 +17,8 @@
 namespace {
 
 constexpr uint32_t nameAreaSize = 308;
+// The system opens every face of a collection; large ones have some dozens.
+constexpr uint32_t facesMax = 1000;
 
 // Room for the new tables begins here.
 uint64_t nameAreaOffset(uint64_t fontSize) {
@@ -125,7 +127,7 @@ void pntFont::enumFaces() {
     if (std::memcmp(bytes, "ttcf", 4) != 0)
         return;
     const uint32_t count = otfTable(bytes, sizeof bytes).u32(8);
-    if (count == 0 || count > (fontSize - 12) / 4)
+    if (count == 0 || count > facesMax || count > (fontSize - 12) / 4)
         cmnErrorLog::Add(9, 6, cmnRecordAndThrow, location, "%ls: [M2.39]: Bad font; %u faces",
                          name(), count);
     faceCount_ = count;
