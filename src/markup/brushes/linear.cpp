@@ -41,14 +41,16 @@ class LinearRows : public xamlStripRows {
     // Where a strip ends doesn't depend on the left edge, not even in the last digit: parts of a
     // page that are drawn one by one fit together.
     std::span<const Run> at(int32_t y) override {
+        if (count_ > 0 && gradient_.perY == 0)
+            return {runs_.data(), count_};  // as in the row before
         const double t = gradient_.at(0.5, y + 0.5), pixels = 1 / gradient_.perX;
         uint32_t strip = strips_.at(gradient_.at(x0_ + 0.5, y + 0.5));
-        size_t count = 0;
+        count_ = 0;
         const auto add = [&](double place) {
             // The first pixel whose centre lies beyond it.
             const double next = std::floor((place - t) * pixels) + 1 - x0_;
             const int32_t end = next < width_ ? static_cast<int32_t>(std::max(next, 0.0)) : width_;
-            runs_[count++] = {end, strip};
+            runs_[count_++] = {end, strip};
             return end < width_;
         };
         // From the strip before on, of which rounding may have left a pixel.
@@ -61,9 +63,9 @@ class LinearRows : public xamlStripRows {
             while (strip > 0 && add(strips_.ends[strip - 1]))
                 --strip;
         }
-        if (count == 0 || runs_[count - 1].end < width_)
-            runs_[count++] = {width_, strip};
-        return {runs_.data(), count};
+        if (count_ == 0 || runs_[count_ - 1].end < width_)
+            runs_[count_++] = {width_, strip};
+        return {runs_.data(), count_};
     }
 
   private:
@@ -72,6 +74,7 @@ class LinearRows : public xamlStripRows {
     const int32_t x0_;
     const int32_t width_;
     std::vector<Run> runs_;
+    size_t count_ = 0;
 };
 
 }  // namespace

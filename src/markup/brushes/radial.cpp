@@ -174,7 +174,7 @@ class Growth {
   public:
     Growth(const Circles& circles, const cmnRectInt& box) {
         const Vector low{double(box.x0), double(box.y0)}, high{double(box.x1), double(box.y1)};
-        constexpr int pieces = 256;
+        const int pieces = int(std::clamp(std::max(high.x - low.x, high.y - low.y), 16.0, 256.0));
         const auto look = [&](Vector p) {
             Circles::Place place;
             if (circles.at(p, place))
@@ -274,10 +274,14 @@ class CircleRows : public xamlStripRows {
     }
 
   private:
-    // The first one whose centre lies beyond x.
+    // The first one whose centre lies beyond x. Rounding doesn't depend on the left edge: parts of
+    // a page that are drawn one by one fit together.
     int32_t column(double x) const {
-        const double at = x - x0_ + 0.5;
-        return at > 0 ? at < width_ ? static_cast<int32_t>(at) : width_ : 0;
+        constexpr int64_t far = 1 << 30;  // keeps numbers positive, which are cut off then
+        const double at = x + (far + 0.5);
+        const int64_t edge = far + x0_;
+        return at > edge ? at < edge + width_ ? static_cast<int32_t>(int64_t(at) - edge) : width_
+                         : 0;
     }
 
     const Circles circles_;
