@@ -56,7 +56,7 @@ enum xmlAttributeFlags : uint8_t {
 
 // One attribute that an element may have. Make rows with xmlRow.
 struct xmlAttributeRow {
-    const char16_t* name;
+    std::u16string_view name;
     uint32_t namespaceId;
     uint8_t flags;
     // Converts the value into a field of the record. Null: the attribute is only marked as seen.
@@ -77,7 +77,7 @@ struct MemberOf<Field Record::*> {
 // The converter is void(const xmlReader&, std::u16string_view value, Field&, void* context). It
 // throws when it cannot convert; a cmnException must have recorded its own event.
 template <auto Field, auto Convert>
-constexpr xmlAttributeRow xmlRow(const char16_t* name, uint32_t namespaceId = xmlNsNone,
+constexpr xmlAttributeRow xmlRow(std::u16string_view name, uint32_t namespaceId = xmlNsNone,
                                  uint8_t flags = 0) {
     using Record = typename xmlDetail::MemberOf<decltype(Field)>::Type;
     return {name, namespaceId, flags,
@@ -86,7 +86,7 @@ constexpr xmlAttributeRow xmlRow(const char16_t* name, uint32_t namespaceId = xm
             }};
 }
 // A row without conversion.
-constexpr xmlAttributeRow xmlRow(const char16_t* name, uint32_t namespaceId = xmlNsNone,
+constexpr xmlAttributeRow xmlRow(std::u16string_view name, uint32_t namespaceId = xmlNsNone,
                                  uint8_t flags = 0) {
     return {name, namespaceId, flags, nullptr};
 }

@@ -1,5 +1,6 @@
 #include "tree/attributes.h"
 
+#include <bit>
 #include <cfloat>
 #include <cmath>
 
@@ -18,19 +19,26 @@ bool isDigit(char16_t c) {
 
 // Reads text from a position; reading past the end gives 0.
 struct Cursor {
-    std::u16string_view text;
-    size_t at = 0;
+    const char16_t* at;
+    const char16_t* end;
 
-    char16_t peek() const { return at < text.size() ? text[at] : u'\0'; }
-    bool atEnd() const { return at == text.size(); }
+    explicit Cursor(std::u16string_view text) : at(text.data()), end(at + text.size()) {}
+
+    char16_t peek() const { return at < end ? *at : u'\0'; }
+    // The value of the digit here; above 9 when there is none.
+    uint32_t digit() const { return at < end ? uint32_t{*at} - u'0' : 10u; }
+    bool atDigit() const { return digit() <= 9; }
     void skipSpace() {
-        while (cmnIsSpace(peek()))
+        while (at < end && cmnIsSpace(*at))
             ++at;
     }
-    bool take(char16_t c) {
-        if (atEnd() || text[at] != c)
+    // With white space around it.
+    bool takeComma() {
+        skipSpace();
+        if (peek() != u',')
             return false;
         ++at;
+        skipSpace();
         return true;
     }
     // "-" gives true.
@@ -40,61 +48,91 @@ struct Cursor {
             ++at;
         return negative;
     }
-    std::u16string_view rest() const { return text.substr(at); }
+    // A point that digits follow.
+    bool takePoint() {
+        if (end - at < 2 || at[0] != u'.' || !isDigit(at[1]))
+            return false;
+        ++at;
+        return true;
+    }
+    std::u16string_view rest() const { return {at, end}; }
 };
 
 // The value of a run of digits; false for more than ten after the leading zeros, or beyond 32 bits.
-bool wholeNumber(Cursor& cursor, uint32_t& out) {
+inline bool wholeNumber(Cursor& cursor, uint32_t& out) {
     while (cursor.peek() == u'0')
         ++cursor.at;
+    const char16_t* const start = cursor.at;
     uint64_t value = 0;
-    const size_t start = cursor.at;
-    for (; isDigit(cursor.peek()); ++cursor.at) {
-        if (cursor.at - start == 10)
-            return false;
-        value = value * 10 + (cursor.peek() - u'0');
-    }
+    for (uint32_t digit; (digit = cursor.digit()) <= 9; ++cursor.at)
+        value = value * 10 + digit;
     out = static_cast<uint32_t>(value);
-    return value <= UINT32_MAX;
+    return cursor.at - start <= 10 && value <= UINT32_MAX;
 }
 
 // The digits behind a point: the first nine count, the rest are skipped.
-uint32_t fraction(Cursor& cursor, int32_t& digits) {
+inline uint32_t fraction(Cursor& cursor, int32_t& digits) {
     uint32_t value = 0;
-    for (digits = 0; isDigit(cursor.peek()); ++cursor.at) {
-        if (digits < 9) {
-            value = value * 10 + (cursor.peek() - u'0');
-            ++digits;
-        }
-    }
+    digits = 0;
+    for (uint32_t digit; digits < 9 && (digit = cursor.digit()) <= 9; ++cursor.at, ++digits)
+        value = value * 10 + digit;
+    while (cursor.atDigit())
+        ++cursor.at;
     return value;
 }
 
-bool generalFloat(std::u16string_view text, float& out, size_t& used) {
+constexpr float floatPowersOf10[] = {1e0f, 1e1f, 1e2f, 1e3f, 1e4f, 1e5f,
+                                     1e6f, 1e7f, 1e8f, 1e9f, 1e10f};
+
+// The units that the number takes; 0 when there is none.
+size_t generalFloat(std::u16string_view text, float& out) {
+    size_t used = 0;
     const double value = parseDouble(text, &used);
-    if (used == 0 || !(std::fabs(value) <= FLT_MAX))
-        return false;
+    if (!(std::fabs(value) <= FLT_MAX))
+        return 0;
     out = static_cast<float>(value);
-    return true;
+    return used;
 }
 
 // A number without sign, from "1", ".5" or "1.5"; false when the general conversion must decide.
-bool plainFloat(Cursor& cursor, float& out) {
+[[gnu::always_inline]] inline bool plainFloat(Cursor& cursor, float& out) {
     uint32_t integer = 0;
-    if (cursor.peek() != u'.' && (!isDigit(cursor.peek()) || !wholeNumber(cursor, integer)))
+    if (cursor.peek() != u'.' && (!cursor.atDigit() || !wholeNumber(cursor, integer)))
         return false;
     out = static_cast<float>(integer);
-    if (cursor.peek() == u'.' && cursor.at + 1 < cursor.text.size() &&
-        isDigit(cursor.text[cursor.at + 1])) {
-        ++cursor.at;
+    if (cursor.takePoint()) {
         int32_t digits = 0;
         const uint32_t part = fraction(cursor, digits);
         if (integer == 0 && part == 0)
             return false;
-        out += static_cast<float>(part) / xamlPow10f(digits);
+        out += static_cast<float>(part) / floatPowersOf10[digits];
         return true;
     }
     return cursor.peek() != u'.' || integer != 0;
+}
+
+// The number at the cursor, which then stands behind it. Inlined, so that the cursor stays in
+// registers.
+[[gnu::always_inline]] inline bool readFloat(Cursor& cursor, float& out) {
+    const char16_t* const start = cursor.at;
+    const bool negative = cursor.sign();
+    float value = 0;
+    bool isPlain = plainFloat(cursor, value);
+    if (isPlain && (cursor.peek() == u'e' || cursor.peek() == u'E')) {
+        ++cursor.at;
+        int32_t exponent = 0;
+        size_t digits = 0;
+        isPlain = xamlParseInt(cursor.rest(), exponent, digits) && exponent < 10;
+        cursor.at += digits;
+        value *= xamlPow10f(exponent);
+    }
+    if (isPlain) {
+        out = negative ? -value : value;
+        return true;
+    }
+    const size_t used = generalFloat({start, cursor.end}, out);
+    cursor.at = start + used;
+    return used != 0;
 }
 
 // A decimal fraction: numerator / 10^scale.
@@ -133,19 +171,18 @@ bool applyExponent(Cursor& cursor, Decimal& out) {
 bool parseDecimal(Cursor& cursor, Decimal& out) {
     const bool negative = cursor.sign();
     uint32_t integer = 0;
-    if (cursor.peek() != u'.' && (!isDigit(cursor.peek()) || !wholeNumber(cursor, integer)))
+    const bool hasInteger = cursor.atDigit();
+    if (cursor.peek() != u'.' && (!hasInteger || !wholeNumber(cursor, integer)))
         return false;
     out = {integer, 0};
-    if (cursor.peek() == u'.' && cursor.at + 1 < cursor.text.size() &&
-        isDigit(cursor.text[cursor.at + 1])) {
-        ++cursor.at;
+    if (cursor.takePoint()) {
         int32_t digits = 0;
         const uint32_t part = fraction(cursor, digits);
         if (integer == 0 && part == 0)
             return false;
         if (part != 0)
             out = {integer * powersOf10[digits] + part, digits};
-    } else if (cursor.at == 0 || !isDigit(cursor.text[cursor.at - 1])) {
+    } else if (!hasInteger) {
         return false;
     }
     if (cursor.peek() == u'e' || cursor.peek() == u'E') {
@@ -175,16 +212,8 @@ bool parseDecimals(std::u16string_view text, Decimal (&out)[4]) {
     Cursor cursor{text};
     cursor.skipSpace();
     for (int i = 0; i < 4; ++i) {
-        if (i) {
-            cursor.skipSpace();
-            if (!cursor.take(u','))
-                return false;
-            cursor.skipSpace();
-        }
-        Cursor number{cursor.rest()};
-        if (!parseDecimal(number, out[i]))
+        if ((i && !cursor.takeComma()) || !parseDecimal(cursor, out[i]))
             return false;
-        cursor.at += number.at;
     }
     return true;
 }
@@ -208,9 +237,8 @@ void parseLimited(xamlStParse& walker, std::u16string_view value, float& out, fl
 }  // namespace
 
 float xamlPow10f(int32_t n) {
-    constexpr float exact[] = {1e0f, 1e1f, 1e2f, 1e3f, 1e4f, 1e5f, 1e6f, 1e7f, 1e8f, 1e9f, 1e10f};
     const int64_t size = n < 0 ? -int64_t{n} : n;
-    float power = exact[size < 10 ? size : 10];
+    float power = floatPowersOf10[size < 10 ? size : 10];
     for (int64_t i = 10; i < size && std::isfinite(power); ++i)
         power *= 10.0f;
     return n < 0 ? 1.0f / power : power;
@@ -218,20 +246,25 @@ float xamlPow10f(int32_t n) {
 
 bool xamlParseFloat(std::u16string_view text, float& out, size_t& used) {
     Cursor cursor{text};
-    const bool negative = cursor.sign();
-    float value = 0;
-    if (!plainFloat(cursor, value))
-        return generalFloat(text, out, used);
-    if (cursor.peek() == u'e' || cursor.peek() == u'E') {
-        int32_t exponent = 0;
-        size_t digits = 0;
-        if (!xamlParseInt(text.substr(cursor.at + 1), exponent, digits) || exponent >= 10)
-            return generalFloat(text, out, used);
-        cursor.at += 1 + digits;
-        value *= xamlPow10f(exponent);
-    }
-    out = negative ? -value : value;
-    used = cursor.at;
+    const bool good = readFloat(cursor, out);
+    used = static_cast<size_t>(cursor.at - text.data());
+    return good;
+}
+
+bool xamlParseFloats(std::u16string_view text, std::span<float> out, size_t& used) {
+    Cursor cursor{text};
+    for (float& number : out)
+        if ((&number != out.data() && !cursor.takeComma()) || !readFloat(cursor, number))
+            return false;
+    used = static_cast<size_t>(cursor.at - text.data());
+    return true;
+}
+
+bool xamlParseFloatSep(std::u16string_view text, cmnVec2& out, size_t& used) {
+    float pair[2];
+    if (!xamlParseFloats(text, pair, used))
+        return false;
+    out = {pair[0], pair[1]};
     return true;
 }
 
@@ -239,48 +272,13 @@ bool xamlParseInt(std::u16string_view text, int32_t& out, size_t& used) {
     Cursor cursor{text};
     const bool negative = cursor.sign();
     uint32_t value = 0;
-    if (!isDigit(cursor.peek()) || !wholeNumber(cursor, value) ||
+    if (!cursor.atDigit() || !wholeNumber(cursor, value) ||
         value > uint32_t{INT32_MAX} + negative) {
         return false;
     }
     out = static_cast<int32_t>(negative ? -int64_t{value} : int64_t{value});
-    used = cursor.at;
+    used = static_cast<size_t>(cursor.at - text.data());
     return true;
-}
-
-namespace {
-
-// Numbers with commas between them, and white space around the commas.
-bool floatList(std::u16string_view text, float* out, int count, size_t& used) {
-    Cursor cursor{text};
-    for (int i = 0; i < count; ++i) {
-        if (i) {
-            cursor.skipSpace();
-            if (!cursor.take(u','))
-                return false;
-            cursor.skipSpace();
-        }
-        size_t length = 0;
-        if (!xamlParseFloat(cursor.rest(), out[i], length))
-            return false;
-        cursor.at += length;
-    }
-    used = cursor.at;
-    return true;
-}
-
-}  // namespace
-
-bool xamlParseFloatSep(std::u16string_view text, cmnVec2& out, size_t& used) {
-    float pair[2];
-    if (!floatList(text, pair, 2, used))
-        return false;
-    out = {pair[0], pair[1]};
-    return true;
-}
-
-bool xamlParseFloatQuad(std::u16string_view text, float (&out)[4], size_t& used) {
-    return floatList(text, out, 4, used);
 }
 
 void xamlAttribute_t::ParseBoolean(xamlStParse& walker, std::u16string_view value, bool& out) {
@@ -361,7 +359,7 @@ void xamlAttribute_t::ParseBox(xamlStParse& walker, std::u16string_view value, c
     const std::u16string_view text = cmnTrim(value);
     float box[4];
     size_t used = 0;
-    if (!xamlParseFloatQuad(text, box, used) || used != text.size())
+    if (!xamlParseFloats(text, box, used) || used != text.size())
         walker.fail(location, "%ls[%u]: Invalid rectangle format; val: %ls", value);
     if (!(box[2] >= 0 && box[3] >= 0))
         walker.fail(location, negative, value);
@@ -425,8 +423,9 @@ bool xamlAttributes_t::parse(xamlStParse& walker, const xmlAttributes& attribute
     };
     uint32_t found = 0;
     for (const xmlAttribute_t& attribute : attributes) {
+        const uint32_t ns = attribute.nsId();
         uint32_t bit = 0;
-        while (bit < count_ && !attribute.is(rows_[bit].namespaceId, rows_[bit].name))
+        while (bit < count_ && !(rows_[bit].name == attribute.text && rows_[bit].namespaceId == ns))
             ++bit;
         if (bit == count_)
             return event("%ls[%u]: Unexpected attribute; nm: %ls", attribute.text);
@@ -443,9 +442,10 @@ bool xamlAttributes_t::parse(xamlStParse& walker, const xmlAttributes& attribute
         }
         found |= 1u << bit;
     }
-    for (uint32_t bit = 0; bit < count_; ++bit)
-        if ((rows_[bit].flags & xmlRequired) && !(found >> bit & 1))
-            return event("%ls[%u]: Required attribute missing; atr: %ls", rows_[bit].name);
+    if (const uint32_t missing = required_ & ~found) {
+        return event("%ls[%u]: Required attribute missing; atr: %ls",
+                     rows_[std::countr_zero(missing)].name);
+    }
     if (seen)
         *seen = found;
     return true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "foundation/rect.h"
@@ -44,7 +45,7 @@ void xamlParseRscRef(xamlStParse& walker, std::u16string_view value, cmnRef<Node
 
 // A row whose value goes through Parse(xamlStParse&, std::u16string_view, Field&) into a field.
 template <auto Field, auto Parse>
-constexpr xmlAttributeRow xamlRow(const char16_t* name, uint32_t namespaceId = xmlNsNone,
+constexpr xmlAttributeRow xamlRow(std::u16string_view name, uint32_t namespaceId = xmlNsNone,
                                   uint8_t flags = 0) {
     using Record = typename xmlDetail::MemberOf<decltype(Field)>::Type;
     return {name, namespaceId, flags,
@@ -60,6 +61,9 @@ class xamlAttributes_t {
     template <size_t Count>
     constexpr xamlAttributes_t(const xmlAttributeRow (&rows)[Count]) : rows_(rows), count_(Count) {
         static_assert(Count <= 32);
+        for (uint32_t bit = 0; bit < Count; ++bit)
+            if (rows[bit].flags & xmlRequired)
+                required_ |= 1u << bit;
     }
     // False, with an event, at the first attribute that is unexpected, repeated or wrong, and when
     // a required one is missing. Never throws.
@@ -69,6 +73,7 @@ class xamlAttributes_t {
   private:
     const xmlAttributeRow* rows_;
     uint32_t count_;
+    uint32_t required_ = 0;
 };
 
 // The rule for "Key" and "Name" of an element that may be a resource: a resource needs a key and
@@ -81,8 +86,8 @@ void xamlCheckKey(xamlStParse& walker, const char* location, std::u16string_view
 // units it takes.
 bool xamlParseFloat(std::u16string_view text, float& out, size_t& used);
 bool xamlParseInt(std::u16string_view text, int32_t& out, size_t& used);
-// A number, a comma with white space around it, and a number.
+// As many numbers as `out` takes, with commas between them and white space around the commas.
+bool xamlParseFloats(std::u16string_view text, std::span<float> out, size_t& used);
 bool xamlParseFloatSep(std::u16string_view text, cmnVec2& out, size_t& used);
-bool xamlParseFloatQuad(std::u16string_view text, float (&out)[4], size_t& used);
 // 10 to the power n; infinity and 0 at the ends.
 float xamlPow10f(int32_t n);

@@ -34,21 +34,8 @@ cmnRef<xamlMatrix> xamlMatrix::Parse(xamlStParse& walker, const xmlAttributes& a
 void xamlMatrix::ParseMatrix(xamlStParse& walker, std::u16string_view value, cmnMatrix& out) {
     const std::u16string_view text = cmnTrim(value);
     float numbers[6];
-    size_t at = 0;
-    bool good = true;
-    for (int i = 0; i < 6 && good; ++i) {
-        if (i) {
-            while (at < text.size() && cmnIsSpace(text[at]))
-                ++at;
-            good = at < text.size() && text[at++] == u',';
-            while (at < text.size() && cmnIsSpace(text[at]))
-                ++at;
-        }
-        size_t used = 0;
-        good = good && xamlParseFloat(text.substr(at), numbers[i], used);
-        at += used;
-    }
-    if (!good || at != text.size())
+    size_t used = 0;
+    if (!xamlParseFloats(text, numbers, used) || used != text.size())
         walker.fail("xamlMatrix::ParseMatrix", "%ls[%u]: Invalid matrix format; val: %ls", value);
     out.set(numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]);
 }
