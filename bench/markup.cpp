@@ -59,12 +59,14 @@ void benchParse() {
         Nothing nothing;
         reader.parse(nothing);
     });
-    double page = 1e9;
+    double page = 1e9, end = 1e9;
     for (int run = 0; run < 10; ++run) {
         cmnRef<xamlFixedPage> root;
         page = std::min(page, secondsOf([&] { root = parse(text); }));
+        end = std::min(end, secondsOf([&] { root = nullptr; }));
     }
     report("page of 200,000 elements", megabytes / page, "MB/s", page / xml, "the time of its XML");
+    report("its end", megabytes / end, "MB/s", end / xml, "the time of its XML");
 }
 
 void benchGrouping() {
@@ -89,9 +91,10 @@ void benchGrouping() {
 }  // namespace
 
 int main() {
-    // The heap keeps its memory from page to page.
+    // The heap is set up as in the program that runs jobs.
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_MXFAST, 0);
     cmnErrorLog log;
     log.activate();
     benchParse();

@@ -98,10 +98,11 @@ bool print(const Arguments& arguments, std::string& error) {
 }  // namespace
 
 int main(int count, char** texts) {
-    // Pages are built from millions of small blocks: the heap grows in large steps and keeps what
-    // it has.
+    // Pages are built from millions of small blocks: the heap grows in large steps, keeps what it
+    // has, and joins freed blocks at once, which is faster than all of them again and again.
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_MXFAST, 0);
     Arguments arguments;
     if (!readArguments(count, texts, arguments)) {
         fputs(kUsage, stderr);
