@@ -138,7 +138,8 @@ struct Drawing : TestRender {
     Drawing() : TestRender(kPageWidth, kPageHeight) {
         resolution(600);
         output.bandRows = kBandRows;
-        output.pixels = {};
+        output.pixels.clear();
+        output.pixels.shrink_to_fit();
         font.addUse();
     }
     ~Drawing() { page.reset(); }
