@@ -12,6 +12,7 @@
 #include <cstring>
 
 #include "bitmap/encoding.h"
+#include "raster/resample_wide.h"
 
 #if defined(__x86_64__)
 #include <emmintrin.h>
@@ -234,7 +235,8 @@ int32_t between(int32_t p00, int32_t p10, int32_t p01, int32_t p11, int32_t fx, 
 #if defined(__x86_64__)
 // The same for all channels of an 8-bit pixel at once. Every factor fits into 16 bits.
 template <uint32_t kChannels>
-void bilinearPixels(const Job& job) {
+[[gnu::always_inline]] inline void bilinearPixel(const uint8_t* source, const Tap2& column,
+                                                 const Tap2& line, uint8_t* out) {
     const auto load = [](const uint8_t* pixel) {
         uint16_t low;
         std::memcpy(&low, pixel, 2);
@@ -251,31 +253,78 @@ void bilinearPixels(const Job& job) {
         return _mm_srai_epi32(_mm_add_epi32(value, rest), 15);
     };
     const __m128i half = _mm_set1_epi32(16383);
+    const __m128i p00 = load(source + line.at + column.at);
+    const __m128i p10 = load(source + line.at + column.next);
+    const __m128i p01 = load(source + line.next + column.at);
+    const __m128i p11 = load(source + line.next + column.next);
+    const __m128i fx = _mm_set1_epi32(static_cast<int>(column.fraction >> 17));
+    const __m128i fy = _mm_set1_epi32(static_cast<int>(line.fraction >> 17));
+    const __m128i across = _mm_sub_epi32(p10, p00), down = _mm_sub_epi32(p01, p00);
+    const __m128i twist = _mm_madd_epi16(_mm_sub_epi32(_mm_sub_epi32(p11, p01), across), fx);
+    const __m128i whole = divide(twist);
+    const __m128i part = _mm_sub_epi32(twist, _mm_slli_epi32(whole, 15));
+    __m128i sum = _mm_add_epi32(_mm_slli_epi32(p00, 15), half);
+    sum = _mm_add_epi32(sum, _mm_madd_epi16(_mm_add_epi32(down, whole), fy));
+    sum = _mm_add_epi32(sum, divide(_mm_add_epi32(_mm_madd_epi16(part, fy), half)));
+    sum = _mm_srai_epi32(_mm_add_epi32(sum, _mm_madd_epi16(across, fx)), 15);
+    const __m128i words = _mm_packs_epi32(sum, sum);
+    const int pixel = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
+    std::memcpy(out, &pixel, kChannels);
+}
+
+template <uint32_t kChannels>
+void bilinearPixels(const Job& job) {
     uint8_t* const data = job.destination.data;
     const uint64_t stride = job.destination.stride;
-    eachPixel<Tap2>(
-        job, [&](int32_t row, int32_t x, const Tap2& column,
-                 const Tap2& line) __attribute__((always_inline)) {
-            const __m128i p00 = load(job.source + line.at + column.at);
-            const __m128i p10 = load(job.source + line.at + column.next);
-            const __m128i p01 = load(job.source + line.next + column.at);
-            const __m128i p11 = load(job.source + line.next + column.next);
-            const __m128i fx = _mm_set1_epi32(static_cast<int>(column.fraction >> 17));
-            const __m128i fy = _mm_set1_epi32(static_cast<int>(line.fraction >> 17));
-            const __m128i across = _mm_sub_epi32(p10, p00), down = _mm_sub_epi32(p01, p00);
-            const __m128i twist =
-                _mm_madd_epi16(_mm_sub_epi32(_mm_sub_epi32(p11, p01), across), fx);
-            const __m128i whole = divide(twist);
-            const __m128i part = _mm_sub_epi32(twist, _mm_slli_epi32(whole, 15));
-            __m128i sum = _mm_add_epi32(_mm_slli_epi32(p00, 15), half);
-            sum = _mm_add_epi32(sum, _mm_madd_epi16(_mm_add_epi32(down, whole), fy));
-            sum = _mm_add_epi32(sum, divide(_mm_add_epi32(_mm_madd_epi16(part, fy), half)));
-            sum = _mm_srai_epi32(_mm_add_epi32(sum, _mm_madd_epi16(across, fx)), 15);
-            const __m128i words = _mm_packs_epi32(sum, sum);
-            const int pixel = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
-            std::memcpy(data + static_cast<uint64_t>(row) * stride + uint64_t{kChannels} * x,
-                        &pixel, kChannels);
-        });
+    const auto draw = [&](int32_t row, int32_t x, const Tap2& column, const Tap2& line)
+        __attribute__((always_inline)) {
+        bilinearPixel<kChannels>(
+            job.source, column, line,
+            data + static_cast<uint64_t>(row) * stride + uint64_t{kChannels} * x);
+    };
+    eachPixel<Tap2>(job, draw);
+}
+
+// The same for parallel axes. Columns whose neighbours are too near to the end of the memory for
+// wide reads are drawn one by one.
+template <uint32_t kChannels>
+void bilinearRows(const Job& job) {
+    const pntSpan_t range = job.columnRange();
+    const auto columns = columnTaps<Tap2>(job, range);
+    const int64_t lastWide =
+        std::min<int64_t>((job.columns.held + 1) * job.columns.step, INT32_MAX) - 8;
+    const auto isWide = [&](const Tap2& tap) { return tap.at <= lastWide; };
+    const auto begin = std::find_if(columns.begin(), columns.end(), isWide);
+    const auto end = std::find_if_not(begin, columns.end(), isWide);
+    std::vector<pntLinearColumn, cmnAllocator<pntLinearColumn>> wide;
+    wide.reserve(static_cast<size_t>(end - begin));
+    // Where a pixel is its own neighbour, the one beside it doesn't count.
+    for (auto tap = begin; tap != end; ++tap)
+        wide.push_back({static_cast<int32_t>(tap->at),
+                        tap->next == tap->at ? 0 : static_cast<int32_t>(tap->fraction >> 17)});
+    const auto wideStart = range.start + static_cast<int32_t>(begin - columns.begin());
+    const auto wideEnd = range.start + static_cast<int32_t>(end - columns.begin());
+
+    for (int32_t row = 0; row < job.height(); ++row) {
+        const pntSpan_t span = job.span(row);
+        if (span.isEmpty())
+            continue;
+        const Tap2 line = rowTap<Tap2>(job, row);
+        uint8_t* const out =
+            job.destination.data + static_cast<uint64_t>(row) * job.destination.stride;
+        const auto drawSingly = [&](int32_t from, int32_t to) {
+            for (int32_t x = from; x < to; ++x)
+                bilinearPixel<kChannels>(job.source, columns[static_cast<size_t>(x - range.start)],
+                                         line, out + uint64_t{kChannels} * x);
+        };
+        int32_t x = std::clamp(wideStart, span.start, span.end);
+        drawSingly(span.start, x);
+        if (const int32_t count = std::min(wideEnd, span.end) - x; count > 0)
+            x += pntDrawLinear(kChannels, {job.source + line.at, job.source + line.next},
+                               static_cast<int32_t>(line.fraction >> 17),
+                               wide.data() + (x - wideStart), count, out + uint64_t{kChannels} * x);
+        drawSingly(x, span.end);
+    }
 }
 #endif
 
@@ -319,7 +368,7 @@ typename Kind::Value stored(float sum) {
     if constexpr (std::is_same_v<Value, float>) {
         return sum;
     } else {
-        constexpr float kExtra = sizeof(Value) == 1 ? 1.0f / 1024 : 0.25f;
+        constexpr float kExtra = sizeof(Value) == 1 ? pntByteExtra : 0.25f;
         return static_cast<Value>(static_cast<int32_t>(sum + kExtra) + Kind::zero);
     }
 }
@@ -332,6 +381,9 @@ void sumRows(const typename Kind::Value* const (&rows)[4], const float (&weights
     typedef Value Samples __attribute__((vector_size(8 * sizeof(Value))));
     typedef float Sums __attribute__((vector_size(32)));
     int64_t i = 0;
+    if constexpr (std::is_same_v<Kind, Bytes>)
+        if (pntHasWideRows())
+            i = pntSumRows(rows, weights, sums, count);
     for (; i + 8 <= count; i += 8) {
         Sums sum{};
         for (int v = 0; v < 4; ++v) {
@@ -372,6 +424,33 @@ void bicubic(const Job& job, uint32_t channels) {
     });
 }
 
+// The columns of a row that is summed up already. Beside its first and last pixels it has copies of
+// them, so that four neighbours always follow each other.
+struct CubicColumns {
+    static constexpr int64_t kCopies = 3;
+
+    int64_t first = INT64_MAX;  // bytes of the source's rows that take part
+    int64_t last = 0;
+    std::vector<pntCubicColumn, cmnAllocator<pntCubicColumn>> columns;
+
+    CubicColumns(const Job& job, const pntSpan_t& range, uint32_t channels) {
+        const auto taps = columnTaps<Tap4>(job, range);
+        for (const Tap4& tap : taps) {
+            const auto [low, high] = std::minmax({tap.at[0], tap.at[3]});
+            first = std::min(first, low);
+            last = std::max(last, high);
+        }
+        columns.reserve(taps.size());
+        for (const Tap4& tap : taps) {
+            int64_t pixel = (tap.at[0] - first) / job.columns.step + kCopies;
+            for (int i = 1; i < 4 && tap.at[0] == first && tap.at[i] == first; ++i)
+                --pixel;
+            columns.push_back({pixel * channels, {}});
+            std::copy_n(tap.weight, 4, columns.back().weight);
+        }
+    }
+};
+
 // The same for parallel axes: the four rows are summed up first, for all columns together.
 template <class Kind>
 void bicubicRows(const Job& job, uint32_t channels) {
@@ -380,19 +459,11 @@ void bicubicRows(const Job& job, uint32_t channels) {
     const pntSpan_t range = job.columnRange();
     if (range.isEmpty())
         return;
-    auto columns = columnTaps<Tap4>(job, range);
-    // The samples that these take, as places in the sum.
-    int64_t first = INT64_MAX, last = 0;
-    for (const Tap4& tap : columns) {
-        const auto [low, high] = std::minmax({tap.at[0], tap.at[1], tap.at[2], tap.at[3]});
-        first = std::min(first, low);
-        last = std::max(last, high);
-    }
-    for (Tap4& tap : columns)
-        for (int64_t& at : tap.at)
-            at = (at - first) / static_cast<int64_t>(sizeof(Value));
-    const int64_t count = (last - first) / static_cast<int64_t>(sizeof(Value)) + channels;
-    std::vector<float, cmnAllocator<float>> sums(static_cast<size_t>(count) + 4);
+    const CubicColumns taps(job, range, channels);
+    const int64_t count = (taps.last - taps.first) / static_cast<int64_t>(sizeof(Value)) + channels;
+    const int64_t copied = CubicColumns::kCopies * channels;
+    std::vector<float, cmnAllocator<float>> padded(static_cast<size_t>(count + 2 * copied) + 4);
+    float* const sums = padded.data() + copied;
 
     const uint64_t bytes = channels * sizeof(Value);
     for (int32_t row = 0; row < job.height(); ++row) {
@@ -402,17 +473,31 @@ void bicubicRows(const Job& job, uint32_t channels) {
         const Tap4 line = rowTap<Tap4>(job, row);
         const Value* rows[4];
         for (int v = 0; v < 4; ++v)
-            rows[v] = reinterpret_cast<const Value*>(job.source + first + line.at[v]);
-        sumRows<Kind>(rows, line.weight, sums.data(), count);
+            rows[v] = reinterpret_cast<const Value*>(job.source + taps.first + line.at[v]);
+        sumRows<Kind>(rows, line.weight, sums, count);
+        for (int64_t i = 0; i < copied; ++i) {
+            sums[i - copied] = sums[i % channels];
+            sums[count + i] = sums[count - channels + i % channels];
+        }
         auto* out = reinterpret_cast<Value*>(job.destination.data +
                                              static_cast<uint64_t>(row) * job.destination.stride +
                                              static_cast<uint64_t>(span.start) * bytes);
-        const Tap4* column = columns.data() + (span.start - range.start);
-        for (int32_t x = span.start; x < span.end; ++x, ++column, out += channels) {
+        const pntCubicColumn* column = taps.columns.data() + (span.start - range.start);
+        int32_t x = span.start;
+        if constexpr (std::is_same_v<Kind, Bytes>) {
+            if (channels >= 3 && pntHasWideRows()) {
+                const int32_t drawn =
+                    pntDrawCubic(channels, padded.data(), column, span.end - x, out);
+                x += drawn;
+                column += drawn;
+                out += static_cast<int64_t>(drawn) * channels;
+            }
+        }
+        for (; x < span.end; ++x, ++column, out += channels) {
             Pixel sum{};
             for (int h = 0; h < 4; ++h) {
                 Pixel pixel;
-                std::memcpy(&pixel, &sums[static_cast<size_t>(column->at[h])], sizeof pixel);
+                std::memcpy(&pixel, padded.data() + column->at + h * channels, sizeof pixel);
                 sum += pixel * column->weight[h];
             }
             for (uint32_t i = 0; i < channels; ++i)
@@ -426,7 +511,10 @@ void interpolate(pntFilter filter, const Job& job, uint32_t channels) {
 #if defined(__x86_64__)
     if (filter == pntFilter::Bilinear && std::is_same_v<Kind, Bytes> &&
         (channels == 3 || channels == 4)) {
-        (channels == 3 ? bilinearPixels<3> : bilinearPixels<4>)(job);
+        if (job.isParallel() && pntHasWideRows())
+            (channels == 3 ? bilinearRows<3> : bilinearRows<4>)(job);
+        else
+            (channels == 3 ? bilinearPixels<3> : bilinearPixels<4>)(job);
         return;
     }
 #endif

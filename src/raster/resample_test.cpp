@@ -156,6 +156,60 @@ TEST_CASE("pixels are those that the filters define") {
     }
 }
 
+// A row that sinks by less than the filters notice is drawn pixel by pixel, and a single channel
+// without vectors.
+TEST_CASE("bytes have the same values however they are drawn") {
+    for (const uint32_t channels : {3u, 4u}) {
+        TestPlane image(testPlane(8 * channels, channels, 0), kWidth, kHeight);
+        image.randomize(channels);
+        for (uint64_t i = 0; i < image.plane.memorySize(); i += 3)
+            image.plane.data[i] = image.plane.data[i] & 1 ? 255 : 0;
+        for (const float scale : {2.3f, -2.9f, 0.4f, 20.0f}) {
+            const float size = std::fabs(scale);
+            pntImageMapping level;
+            REQUIRE(level.set({scale, 0, 0, 1.7f, 0, 0}, {kWidth * size, kHeight * 1.7f}, kWidth,
+                              kHeight));
+            level.v = (level.v & ~uint64_t{0xFFFF}) + 0x8000;
+            level.d &= ~uint64_t{0xFFFF};
+            pntImageMapping sinking = level;
+            sinking.b = 1;
+            for (const pntFilter filter : {pntFilter::Bilinear, pntFilter::Bicubic}) {
+                constexpr int32_t kRows = 30;
+                pntSpans spans(kRows, {0, kDrawn});
+                for (int32_t y = 0; y < kRows; y += 2)
+                    spans[static_cast<size_t>(y)] = {y, kDrawn - y / 4};
+                const auto draw = [&](const pntImageMapping& mapping, const TestPlane& from,
+                                      TestPlane& to) {
+                    pntResample(filter, mapping, from.format, {from.plane, 0, 0}, to.plane, -2, -2,
+                                spans);
+                };
+                TestPlane rows(image.format, kDrawn, kRows), pixels(image.format, kDrawn, kRows);
+                draw(level, image, rows);
+                draw(sinking, image, pixels);
+                int wrong = 0;
+                for (uint32_t c = 0; c < channels; ++c) {
+                    TestPlane one(testPlane(8, 1, 0), kWidth, kHeight);
+                    for (int32_t y = 0; y < kHeight; ++y)
+                        for (int32_t x = 0; x < kWidth; ++x)
+                            one.plane.data[static_cast<uint64_t>(y) * one.plane.stride +
+                                           static_cast<uint64_t>(x)] =
+                                static_cast<uint8_t>(image.get(x, y, c));
+                    TestPlane wanted(one.format, kDrawn, kRows);
+                    draw(sinking, one, wanted);
+                    for (int32_t y = 0; y < kRows; ++y)
+                        for (int32_t x = 0; x < kDrawn; ++x)
+                            wrong += rows.get(x, y, c) != wanted.get(x, y, 0) ||
+                                     pixels.get(x, y, c) != wanted.get(x, y, 0);
+                }
+                CAPTURE(channels);
+                CAPTURE(scale);
+                CAPTURE(static_cast<int>(filter));
+                CHECK(wrong == 0);
+            }
+        }
+    }
+}
+
 TEST_CASE("areas of one colour keep it, and halves round as defined") {
     for (const uint32_t bits : {8u, 16u}) {
         const double white = bits == 8 ? 255 : 65535;
