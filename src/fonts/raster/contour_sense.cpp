@@ -24,6 +24,34 @@ std::uint16_t beginContour(FzenContext& context, void* pass, std::uint16_t flag)
     return filter.next.beginContour(context, filter.next.pass, turned ? flag != 1 : flag);
 }
 
+std::uint16_t nothing(FzenContext&, void*) {
+    return fzenOk;
+}
+
+std::uint16_t beginArea(FzenContext&, void* pass, std::uint16_t flag) {
+    static_cast<FzenAreaPass*>(pass)->sign = flag == 1 ? 1 : -1;
+    return fzenOk;
+}
+
+std::uint16_t moveArea(FzenContext&, void* pass, std::int32_t x, std::int32_t y) {
+    static_cast<FzenAreaPass*>(pass)->last = {x, y};
+    return fzenOk;
+}
+
+// Control points count as corners: only the sign matters.
+template <class... Coordinates>
+std::uint16_t addArea(FzenContext&, void* pass, Coordinates... coordinates) {
+    auto& area = *static_cast<FzenAreaPass*>(pass);
+    const std::int32_t values[] = {coordinates...};
+    for (std::size_t i = 0; i < sizeof...(coordinates); i += 2) {
+        const FzenPoint next{values[i], values[i + 1]};
+        area.area += area.sign * (static_cast<double>(area.last.x) * next.y -
+                                  static_cast<double>(area.last.y) * next.x);
+        area.last = next;
+    }
+    return fzenOk;
+}
+
 }  // namespace
 
 const FzenSense* fzenSenseFind(const FzenFont& font, std::uint32_t glyph) {
@@ -68,4 +96,9 @@ FzenOutlineSink fzenSenseSink(FzenSenseFilter& filter, const FzenSense& sense,
             fzenForward<FzenSenseFilter, &FzenOutlineSink::quadTo>,
             fzenForward<FzenSenseFilter, &FzenOutlineSink::cubicTo>,
             &filter};
+}
+
+FzenOutlineSink fzenAreaSink(FzenAreaPass& pass) {
+    pass = {};
+    return {nothing, nothing, beginArea, nothing, moveArea, addArea, addArea, addArea, &pass};
 }

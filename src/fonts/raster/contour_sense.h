@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "fonts/core/char_record.h"
 #include "fonts/core/outline_sink.h"
 
 struct FzenContext;
@@ -36,3 +37,12 @@ struct FzenSenseFilter {
 };
 FzenOutlineSink fzenSenseSink(FzenSenseFilter& filter, const FzenSense& sense,
                               const FzenOutlineSink& next);
+
+// Sums up the signed area of an outline. It is negative when a glyph's contours run the other way
+// round than their flags say, as in fonts that were converted carelessly, or when it is mirrored.
+struct FzenAreaPass {
+    double area;
+    double sign;  // of the contour
+    FzenPoint last;
+};
+FzenOutlineSink fzenAreaSink(FzenAreaPass& pass);

@@ -79,6 +79,12 @@ std::uint16_t fzenScanBitmapBegin(FzenContext& context, const FzenGlyphWork& wor
     if (context.size.dropout) {
         if (const std::uint16_t error = beginTrail(context, pass))
             return error;
+        // The trail lies on the inner side of the contours, whichever way round they run.
+        FzenAreaPass sum;
+        if (const std::uint16_t error = fzenScanRender(context, work, pixels, fzenAreaSink(sum)))
+            return error;
+        if (sum.area != 0)
+            pass.mirrored = sum.area < 0;
     }
     const bool edgeLists = context.size.edgeLists;
     std::uint16_t error = fzenScanRender(context, work, pixels, fzenScanSink(pass, edgeLists));

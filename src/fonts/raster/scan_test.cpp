@@ -154,11 +154,15 @@ TEST_CASE("thin parts keep their ink at small sizes") {
         // a stem whose slanted end reaches beyond its last row, beside the last column
         {{fakePolygon({{0, 0}, {0, 500}, {280, 500}, {300, 560}, {300, 0}})}},
     };
-    for (const bool turned : {false, true}) {
-        if (turned) {  // as PostScript draws them
-            for (FakeGlyph& glyph : font.glyphs)
-                for (FakeContour& contour : glyph.contours)
+    // As TrueType draws them, as PostScript does, and as careless converters leave them.
+    for (const int way : {0, 1, 2}) {
+        for (FakeGlyph& glyph : font.glyphs) {
+            for (FakeContour& contour : glyph.contours) {
+                if (way == 1)
                     turn(contour);
+                if (way == 2)
+                    contour.flag = !contour.flag;
+            }
         }
         for (const int rule : {0, int{fzenTypeNonZero}}) {
             engine.select(font, 10, static_cast<std::uint16_t>(fzenTrueType | rule));
