@@ -142,6 +142,23 @@ class BitmapJobs(unittest.TestCase):
         self.assertEqual(side.crop((0, 0, 300, 150)).getcolors(), [(300 * 150, (255, 0, 0))])
         self.assertEqual(side.crop((300, 0, 600, 150)).getcolors(), [(300 * 150, (255,) * 3)])
 
+    def test_output_color(self):
+        """A ticket that wants no colour gets greys, in which light colours stay lighter."""
+        for option in ("Grayscale", "Monochrome"):
+            document = Document()
+            page = document.page(INCH, INCH)
+            for i, fill in enumerate(("#FF0000", "#00FF00", "#0000FF", "#808080")):
+                page.add(rectangle(i * INCH / 4, 0, (i + 1) * INCH / 4, INCH, fill))
+            document.ticket = ticket(feature("PageOutputColor", option))
+            with self.subTest(option):
+                [side] = Job(document).sides
+                colors = [side.getpixel((37 + 75 * i, 299)) for i in range(4)]
+                self.assertTrue(all(r == g == b for r, g, b in colors), colors)
+                red, green, blue, gray = (color[0] for color in colors)
+                self.assertEqual(gray, 128)
+                self.assertLess(blue, red)
+                self.assertLess(red, green)
+
 
 class Interrupted(unittest.TestCase):
     def test_signal(self):

@@ -24,6 +24,14 @@ void report(uint32_t code, std::string_view text, const Args&... args) {
     cmnErrorLog::Add(3, code, cmnRecord, "rovOutBmp::outputBand", text, args...);
 }
 
+// Each pixel gets the grey that looks as light. Greys stay as they are.
+void removeColor(uint8_t* row, int32_t pixels) {
+    for (; pixels > 0; --pixels, row += 3) {
+        const uint32_t gray = (29u * row[0] + 150u * row[1] + 77u * row[2] + 128) >> 8;
+        row[0] = row[1] = row[2] = static_cast<uint8_t>(gray);
+    }
+}
+
 }  // namespace
 
 rovOutBmp::rovOutBmp(cfgBase& configuration, std::u16string folder)
@@ -91,6 +99,10 @@ bool rovOutBmp::closeFile() {
 bool rovOutBmp::outputBand(pntBand& band) {
     band.settle();
     const pntPlane_t& plane = band.planes[0];
+    if (!inColor_) {
+        for (uint32_t y = 0; y < band.height; ++y)
+            removeColor(plane.data + y * plane.stride, media.width);
+    }
     return writeRows(plane.data, plane.stride * band.height);
 }
 
@@ -142,7 +154,8 @@ bool rovOutBmp::blankSheet(xpsPage& page, ptTicket* ticket, uint32_t copies) {
     return sheetBegin(page, ticket, copies) && blankSide(page, ticket) && sheetEnd();
 }
 
-bool rovOutBmp::sideBegin(xpsPage&, ptTicket*, bool, cmnRectInt& rect) {
+bool rovOutBmp::sideBegin(xpsPage&, ptTicket*, bool color, cmnRectInt& rect) {
+    inColor_ = color;
     rect = {0, 0, media.width, media.height};
     return openFile();
 }

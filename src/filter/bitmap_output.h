@@ -8,9 +8,10 @@
 
 class cfgBase;
 
-// The output for printers without a device module: each side becomes a bitmap file, in colour on
-// white paper. The numbers in "job000.sht00.0.00.bmp" are the job, the sheet, its side and the
-// file, each from 0. Pages are drawn with the ticket's resolution, else with the configuration's.
+// The output for printers without a device module: each side becomes a bitmap file, on white
+// paper, in colour or, where the ticket wants none, in grey. The numbers in "job000.sht00.0.00.bmp"
+// are the job, the sheet, its side and the file, each from 0. Pages are drawn with the ticket's
+// resolution, else with the configuration's.
 class rovOutBmp final : public pntOut {
   public:
     // `folder` ends without a separator.
@@ -55,6 +56,7 @@ class rovOutBmp final : public pntOut {
     pntOutCmm colors_;
     cmnFileStream stream_;  // of the side being drawn
     bool isPartial_ = false;
+    bool inColor_ = true;  // so is the side
     uint32_t sheet_ = 0;
     uint32_t side_ = 0;
     uint32_t file_ = 0;
