@@ -56,7 +56,7 @@ class rovOutBmp final : public pntOut {
     pntOutCmm colors_;
     cmnFileStream stream_;  // of the side being drawn
     bool isPartial_ = false;
-    bool inColor_ = true;  // so is the side
+    bool inColor_ = true;  // the side being drawn
     uint32_t sheet_ = 0;
     uint32_t side_ = 0;
     uint32_t file_ = 0;
