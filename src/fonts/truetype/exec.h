@@ -117,6 +117,9 @@ void fzenTtDirectionsSet(FzenTtExec& exec, FzenTtVector projection, FzenTtVector
 // How far a point travels on each axis for a distance measured along the projection vector.
 FzenTtVector fzenTtTravel(const FzenTtExec& exec, std::int32_t distance);
 
+// Moves a point by what fzenTtTravel gave and marks the axes of the freedom vector as touched.
+void fzenTtMovePoint(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
+                     FzenTtVector travel);
 // Moves a point along the freedom vector by a distance measured along the projection vector.
 void fzenTtMoveAlongFreedom(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
                             std::int32_t distance);

@@ -123,9 +123,8 @@ FzenTtVector fzenTtTravel(const FzenTtExec& exec, std::int32_t distance) {
             cmnFixMulDiv(distance, freedom.y, exec.dot)};
 }
 
-void fzenTtMoveAlongFreedom(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
-                            std::int32_t distance) {
-    const FzenTtVector travel = fzenTtTravel(exec, distance);
+void fzenTtMovePoint(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
+                     FzenTtVector travel) {
     if (exec.freedom.vector.x) {
         zone.x[point] = fzenWrapAdd(zone.x[point], travel.x);
         zone.touch[point] |= fzenTtTouchedX;
@@ -134,6 +133,11 @@ void fzenTtMoveAlongFreedom(const FzenTtExec& exec, FzenTtZone& zone, std::int32
         zone.y[point] = fzenWrapAdd(zone.y[point], travel.y);
         zone.touch[point] |= fzenTtTouchedY;
     }
+}
+
+void fzenTtMoveAlongFreedom(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
+                            std::int32_t distance) {
+    fzenTtMovePoint(exec, zone, point, fzenTtTravel(exec, distance));
 }
 
 std::int32_t fzenTtStretch(const FzenTtExec& exec) {

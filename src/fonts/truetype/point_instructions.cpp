@@ -92,16 +92,8 @@ Shift fzenTtShiftGet(const Exec& exec) {
 }
 
 void shiftOne(const Exec& exec, FzenTtZone& zone, std::int32_t point, FzenTtVector travel) {
-    if (!zone.has(point))
-        return;
-    if (exec.freedom.vector.x) {
-        zone.x[point] = fzenWrapAdd(zone.x[point], travel.x);
-        zone.touch[point] |= fzenTtTouchedX;
-    }
-    if (exec.freedom.vector.y) {
-        zone.y[point] = fzenWrapAdd(zone.y[point], travel.y);
-        zone.touch[point] |= fzenTtTouchedY;
-    }
+    if (zone.has(point))
+        fzenTtMovePoint(exec, zone, point, travel);
 }
 
 // Shifts the points first..last but the reference point.
