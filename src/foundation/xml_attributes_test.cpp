@@ -1,7 +1,7 @@
 #include "foundation/xml_attributes.h"
 
 #include "foundation/parse.h"
-#include "foundation/xml_test.h"
+#include "foundation/test_xml.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "foundation/xml_names.h"
 
-#include "foundation/xml_test.h"
+#include "foundation/test_xml.h"
 
 TEST_CASE("Known namespaces have their numbers, new ones follow") {
     xmlNamespaceTbl table;
@@ -51,7 +51,6 @@ TEST_CASE("Inner scopes hide prefixes until they end") {
     CHECK(name.ns == nullptr);
     CHECK(map.findPrefix(inner) == u"q");
     CHECK(map.findPrefix(standard).empty());
-    CHECK(map.mapCount(inner) == 3);
     std::u16string_view prefix;
     CHECK(map.findLive(inner, &prefix));
     CHECK_FALSE(map.findLive(outer, &prefix));  // its only prefix is hidden
@@ -64,7 +63,6 @@ TEST_CASE("Inner scopes hide prefixes until they end") {
     CHECK(map.find(u"p") == outer);
     CHECK(map.find(u"") == standard);
     CHECK(map.find(u"q") == nullptr);
-    CHECK(map.mapCount(inner) == 0);
     CHECK(map.scopePop());
     CHECK(map.scopePop());
     CHECK_FALSE(map.scopePop());

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "foundation/xml_test.h"
+#include "foundation/test_xml.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "foundation/xml_test.h"
+#include "foundation/test_xml.h"
 
 namespace {
 
