@@ -151,11 +151,6 @@ bool pntBitmap::isDirty() const {
     });
 }
 
-bool pntBitmap::isWhite() const {
-    return std::all_of(planes, planes + format->planeCount,
-                       [](const pntPlane_t& plane) { return plane.isWhite(); });
-}
-
 void pntBitmap::settle() {
     for (uint32_t i = 0; i < format->planeCount; ++i)
         planes[i].settle(format->planes[i]);

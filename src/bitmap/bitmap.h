@@ -64,8 +64,6 @@ class pntBitmap : public cmnHeapObject {
 
     // Some plane holds something else than white.
     bool isDirty() const;
-    // Every plane is white by its flags.
-    bool isWhite() const;
     // The part of a rectangle that the bitmap covers; of a mask of runs, that its runs cover.
     cmnRectInt contentBounds(const cmnRectInt& rect) const;
 

@@ -27,15 +27,9 @@ constexpr const char* growMessage = sizeof(Unit) == 2
 constexpr uint64_t largestCapacity = INT32_MAX;
 
 template <class Unit>
-int compareNoCase(std::basic_string_view<Unit> a, std::basic_string_view<Unit> b) noexcept {
-    const size_t common = std::min(a.size(), b.size());
-    for (size_t i = 0; i < common; ++i) {
-        const auto left = static_cast<std::make_unsigned_t<Unit>>(cmnLower(a[i]));
-        const auto right = static_cast<std::make_unsigned_t<Unit>>(cmnLower(b[i]));
-        if (left != right)
-            return left < right ? -1 : 1;
-    }
-    return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+bool equalNoCase(std::basic_string_view<Unit> a, std::basic_string_view<Unit> b) noexcept {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](Unit left, Unit right) { return cmnLower(left) == cmnLower(right); });
 }
 
 template <class Unit>
@@ -270,17 +264,11 @@ char* cmnStrDup(const char* text) noexcept {
     return duplicate(text);
 }
 
-int cmnCompareNoCase(std::string_view a, std::string_view b) noexcept {
-    return compareNoCase(a, b);
-}
-int cmnCompareNoCase(std::u16string_view a, std::u16string_view b) noexcept {
-    return compareNoCase(a, b);
-}
 bool cmnEqualNoCase(std::string_view a, std::string_view b) noexcept {
-    return a.size() == b.size() && compareNoCase(a, b) == 0;
+    return equalNoCase(a, b);
 }
 bool cmnEqualNoCase(std::u16string_view a, std::u16string_view b) noexcept {
-    return a.size() == b.size() && compareNoCase(a, b) == 0;
+    return equalNoCase(a, b);
 }
 
 std::string_view cmnTrim(std::string_view text) noexcept {

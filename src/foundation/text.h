@@ -129,9 +129,6 @@ constexpr char16_t cmnLower(char16_t c) noexcept {
 }
 bool cmnEqualNoCase(std::string_view a, std::string_view b) noexcept;
 bool cmnEqualNoCase(std::u16string_view a, std::u16string_view b) noexcept;
-// Below, at or above 0, as the folded texts compare unit by unit.
-int cmnCompareNoCase(std::string_view a, std::string_view b) noexcept;
-int cmnCompareNoCase(std::u16string_view a, std::u16string_view b) noexcept;
 
 // White space of all formats: characters 9 to 13 and 32.
 constexpr bool cmnIsSpace(char32_t c) noexcept {

@@ -1,7 +1,6 @@
 #include "foundation/text.h"
 
 #include <clocale>
-#include <cstring>
 #include <ctime>
 #include <limits>
 #include <vector>
@@ -178,7 +177,6 @@ TEST_CASE("Numbers without anything between them are read one by one") {
 TEST_CASE("Case is folded for ASCII alone, and white space trimmed") {
     CHECK(cmnEqualNoCase(u"/Pages/1.FPage", u"/pages/1.fpagE"));
     CHECK_FALSE(cmnEqualNoCase(u"\u00C9", u"\u00E9"));
-    CHECK(cmnCompareNoCase("a\x80", "Ab") > 0);
     char16_t text[] = u"\t a b\r\n ";
     CHECK(cmnWcsTrim(text) == std::u16string_view(u"a b"));
     char16_t blank[] = u"  ";

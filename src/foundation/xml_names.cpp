@@ -175,9 +175,8 @@ void xmlNamespaceHash::add(std::u16string_view prefix, const xmlNamespace* ns) {
     const uint32_t hash = cmnHashNames::hash(prefix);
     uint32_t& head = buckets_[hash & (buckets_.size() - 1)];
     uint32_t& latest = latest_[ns->id()];
-    const uint32_t count = latest == none ? 0 : mappings_[latest].mapCount;
     mappings_.push_back({ns, static_cast<uint32_t>(prefixAt), static_cast<uint32_t>(prefix.size()),
-                         hash, head, latest, count + 1});
+                         hash, head, latest});
     head = latest = static_cast<uint32_t>(mappings_.size() - 1);
 }
 
@@ -248,11 +247,6 @@ bool xmlNamespaceHash::findLive(const xmlNamespace* ns,
         }
     }
     return false;
-}
-
-uint32_t xmlNamespaceHash::mapCount(const xmlNamespace* ns) const noexcept {
-    const uint32_t i = latestOf(ns);
-    return i == none ? 0 : mappings_[i].mapCount;
 }
 
 bool xmlNamespaceHash::collectInScope(std::vector<const xmlNamespace*>* out) const noexcept {

@@ -152,9 +152,6 @@ class xmlNamespaceHash {
     // stands for it and is not hidden. prefix gets the latest such one.
     bool findLive(const xmlNamespace* ns, std::u16string_view* prefix) const noexcept;
 
-    // How many mappings in all open scopes lead to the namespace.
-    uint32_t mapCount(const xmlNamespace* ns) const noexcept;
-
     // Appends each namespace mapped in a scope but scope 0, outermost scope first, once.
     bool collectInScope(std::vector<const xmlNamespace*>* out) const noexcept;
 
@@ -168,7 +165,6 @@ class xmlNamespaceHash {
         uint32_t hash;
         uint32_t nextInBucket;   // the mapping before it with the same bucket
         uint32_t sameNamespace;  // the mapping before it to the same namespace
-        uint32_t mapCount;
     };
     struct Scope {
         uint32_t mappings;  // sizes when it was opened

@@ -120,11 +120,6 @@ HRESULT hostControl::RequestShutdown(HRESULT reason, IUnknown*) {
     return S_OK;
 }
 
-HRESULT hostControl::FilterFinished() {
-    isFinished_ = true;
-    return S_OK;
-}
-
 HRESULT hostQueueProperties::GetString(const char16_t* name, VARIANT* value) {
     const auto found = texts_.find(name);
     return found == texts_.end() ? kNotFound : VariantSetText(*value, found->second);

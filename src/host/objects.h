@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <map>
-#include <memory>
 #include <string>
 #include <utility>
 
@@ -112,13 +111,11 @@ class hostProgress : public hostObject<IPrintPipelineProgressReport> {
 class hostControl : public hostObject<IPrintPipelineManagerControl> {
   public:
     HRESULT RequestShutdown(HRESULT reason, IUnknown* errorInformation) override;
-    HRESULT FilterFinished() override;
+    HRESULT FilterFinished() override { return S_OK; }
     HRESULT shutdownReason() const { return shutdownReason_; }  // S_OK without a request
-    bool isFinished() const { return isFinished_; }
 
   private:
     std::atomic<HRESULT> shutdownReason_ = S_OK;
-    std::atomic<bool> isFinished_ = false;
 };
 
 // The print queue's own texts.

@@ -22,8 +22,6 @@ inline constexpr platformError ERROR_MOD_NOT_FOUND = 126;
 inline constexpr platformError ERROR_PROC_NOT_FOUND = 127;
 inline constexpr platformError ERROR_NEGATIVE_SEEK = 131;
 inline constexpr platformError ERROR_MORE_DATA = 234;
-inline constexpr platformError ERROR_NO_TOKEN = 1008;
-inline constexpr platformError ERROR_RESOURCE_TYPE_NOT_FOUND = 1813;
 inline constexpr platformError ERROR_RESOURCE_NAME_NOT_FOUND = 1814;
 
 // The number above that stands for a value of errno; ERROR_GEN_FAILURE for those without one.

@@ -98,5 +98,4 @@ inline constexpr GUID platformFilterClass = platformPipelineId(0);
 extern "C" {
 using DllGetClassObjectFunction = HRESULT (*)(const GUID& classId, const GUID& interfaceId,
                                               void** object);
-using DllCanUnloadNowFunction = HRESULT (*)();
 }

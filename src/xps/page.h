@@ -36,7 +36,6 @@ class xpsPage final : public xpsPartTicketed {
     ~xpsPage() override;
 
     uint32_t number() const noexcept { return number_; }
-    void setNumber(uint32_t number) noexcept { number_ = number; }
     // The markup; null before xamlLoad.
     xamlFixedPage* root() const noexcept { return root_.get(); }
 

@@ -22,8 +22,6 @@ class xamlAnchor final : public xamlParent {
     // The bounds grow to hold them.
     void addMembers(std::span<xamlElement* const> members);
     void removeMember(const xamlElement& member) override;
-    // Takes out all marked as xamlAnchored in a subtree that is about to go.
-    void removeMembersBelow(xamlElement& root);
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlAnchor>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {

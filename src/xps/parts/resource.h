@@ -13,9 +13,6 @@ class opcPartManagedShell : public opcPartManaged {
                         cmnStream* data = nullptr);
     ~opcPartManagedShell() override;
 
-    // True for data that was handed in.
-    bool isLocal() const noexcept { return local_; }
-
     // Read once; true when there is nothing to be read ahead.
     bool load() override;
     bool querySize(uint64_t& size) override;
