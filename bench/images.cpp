@@ -1,5 +1,4 @@
 // Decodes photographs of 24 megapixels: whole, against the format's own tool, and in 64 bands.
-#include <cstring>
 
 #include "measure.h"
 #include "package/test_package.h"

@@ -3,7 +3,6 @@
 #include <doctest/doctest.h>
 
 #include <cstring>
-#include <vector>
 
 #include "bitmap/output.h"
 #include "bitmap/test_formats.h"

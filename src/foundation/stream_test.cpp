@@ -4,10 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <numeric>
 #include <random>
 #include <string>
-#include <vector>
 
 #include "foundation/file_streams.h"
 

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "bitmap/band.h"
 #include "geometry/edges.h"

@@ -2,7 +2,6 @@
 #include <signal.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <fstream>
 
 #include "host/job.h"

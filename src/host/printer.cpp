@@ -4,7 +4,6 @@
 #include <charconv>
 #include <cstdio>
 #include <fstream>
-#include <mutex>
 
 #include "platform/file.h"
 #include "platform/path.h"

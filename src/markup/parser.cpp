@@ -7,7 +7,6 @@
 // the references to its node, so that whatever fails leaves nothing behind.
 
 #include <array>
-#include <optional>
 
 #include "foundation/xml_reader.h"
 #include "geometry/path_data.h"

@@ -3,8 +3,6 @@
 
 #include "platform/resources.h"
 
-#include <string>
-
 extern "C" {
 struct platformResource {
     const char* type;  // null in the last entry

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <climits>
 
 void platformEvent::set() {
     const std::lock_guard guard(mutex_);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 #include <set>
-#include <vector>
 
 #include "bitmap/output.h"
 #include "bitmap/test_formats.h"

@@ -3,10 +3,8 @@
 #include <doctest/doctest.h>
 
 #include <cstdlib>
-#include <cstring>
 #include <fstream>
 #include <string>
-#include <vector>
 
 #include "device/imo.h"
 #include "platform/file.h"

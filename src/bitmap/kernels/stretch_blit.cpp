@@ -1,7 +1,6 @@
 #include "bitmap/kernels/stretch_blit.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "bitmap/kernels/packed_bits.h"
 #include "bitmap/kernels/stretch_blit_kernels.h"

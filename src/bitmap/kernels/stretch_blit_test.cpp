@@ -3,7 +3,6 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "bitmap/kernels/stretch_blit_kernels.h"
 #include "bitmap/kernels/test_plane.h"

@@ -7,8 +7,6 @@
 // and black points are fitted to each other.
 #include "color/profiles/link.h"
 
-#include <array>
-
 #include "color/profiles/icc.h"
 #include "color/profiles/matrix.h"
 #include "color/profiles/preserve.h"

@@ -3,7 +3,6 @@
 #include "color/transform/evaluator.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "color/core/numbers.h"
 

@@ -3,7 +3,6 @@
 #include "color/transform/profile_object.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "color/science/spaces.h"
 

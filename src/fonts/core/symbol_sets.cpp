@@ -1,7 +1,5 @@
 #include "fonts/core/symbol_sets.h"
 
-#include <cstring>
-
 #include "fonts/core/bytes.h"
 #include "fonts/core/context.h"
 

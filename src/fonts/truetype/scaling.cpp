@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
 
 #include "fonts/core/memory.h"
 #include "fonts/truetype/font.h"

@@ -1,8 +1,5 @@
 // Gradient brushes as elements: how they are read and written.
 
-#include <array>
-#include <iterator>
-
 #include "config/config.h"
 #include "foundation/xml_writer.h"
 #include "markup/brushes/linear.h"

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "bitmap/band.h"
 #include "bitmap/memory_budget.h"

@@ -1,8 +1,6 @@
 // An opaque visual draws itself into the band, through the coverage that the brush has to fill.
 // Otherwise it draws into a bitmap, which is then painted like an image.
 
-#include <algorithm>
-
 #include "markup/brushes/tile_paint.h"
 #include "markup/brushes/tiler.h"
 #include "markup/brushes/visual.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string_view>
-
 #include "foundation/text.h"
 #include "tree/element.h"
 #include "tree/walkers.h"

@@ -2,7 +2,6 @@
 // first 32 bytes of the font file are XORed with them, last byte first, twice.
 #include "xps/parts/font.h"
 
-#include <algorithm>
 #include <array>
 
 #include "config/config.h"
