@@ -143,9 +143,9 @@ int32_t drawCubic(const float* sums, const pntCubicColumn* columns, int32_t coun
 }
 
 // Eight samples.
-__m256 weighted(const uint8_t* samples, float weight) {
+__m256 weighted(const uint8_t* samples, __m256 weight) {
     const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples));
-    return _mm256_mul_ps(_mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(bytes)), _mm256_set1_ps(weight));
+    return _mm256_mul_ps(_mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(bytes)), weight);
 }
 
 }  // namespace
@@ -162,12 +162,14 @@ int32_t pntDrawCubic(uint32_t channels, const float* sums, const pntCubicColumn*
 
 int64_t pntSumRows(const uint8_t* const (&rows)[4], const float (&weights)[4], float* sums,
                    int64_t count) {
+    const uint8_t *const a = rows[0], *const b = rows[1], *const c = rows[2], *const d = rows[3];
+    const __m256 ofA = _mm256_set1_ps(weights[0]), ofB = _mm256_set1_ps(weights[1]);
+    const __m256 ofC = _mm256_set1_ps(weights[2]), ofD = _mm256_set1_ps(weights[3]);
     int64_t i = 0;
     for (; i + 8 <= count; i += 8) {
-        __m256 sum = weighted(rows[0] + i, weights[0]);
-        for (int row = 1; row < 4; ++row)
-            sum = _mm256_add_ps(sum, weighted(rows[row] + i, weights[row]));
-        _mm256_storeu_ps(sums + i, sum);
+        __m256 sum = _mm256_add_ps(weighted(a + i, ofA), weighted(b + i, ofB));
+        sum = _mm256_add_ps(sum, weighted(c + i, ofC));
+        _mm256_storeu_ps(sums + i, _mm256_add_ps(sum, weighted(d + i, ofD)));
     }
     return i;
 }
