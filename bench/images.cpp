@@ -2,27 +2,12 @@
 
 #include "measure.h"
 #include "package/test_package.h"
+#include "photograph.h"
 #include "xps/parts/image.h"
 
 namespace {
 
-constexpr uint32_t width = 6000, height = 4000;
-
-// Soft shapes with the noise of a camera.
-std::string photograph() {
-    std::string text = "P6\n" + std::to_string(width) + " " + std::to_string(height) + "\n255\n";
-    text.reserve(text.size() + size_t{width} * height * 3);
-    uint32_t random = 1;
-    for (uint32_t y = 0; y < height; ++y)
-        for (uint32_t x = 0; x < width; ++x)
-            for (uint32_t c = 0; c < 3; ++c) {
-                random = random * 1664525 + 1013904223;
-                const uint32_t shape = (x * x + y * y * (c + 1)) >> 17 & 255;
-                text +=
-                    static_cast<char>((shape < 128 ? shape : 255 - shape) + 60 + (random >> 29));
-            }
-    return text;
-}
+constexpr uint32_t width = kPhotoWidth, height = kPhotoHeight;
 
 double decodeSeconds(opcPackage& package, uint32_t kind, const std::string& data, int32_t bands) {
     const auto stream = cmnMake<cmnStreamMem>(std::string_view(data));

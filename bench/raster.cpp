@@ -13,6 +13,7 @@
 #include "measure.h"
 #include "opentype/test_fonts.h"
 #include "package/test_package.h"
+#include "photograph.h"
 #include "raster/draw_context.h"
 #include "raster/glyphs/font_memory.h"
 #include "raster/image.h"
@@ -21,23 +22,6 @@
 namespace {
 
 constexpr int32_t kPageWidth = 4960, kPageHeight = 7016, kBandRows = 128;
-constexpr uint32_t kWidth = 6000, kHeight = 4000;
-
-// Soft shapes with the noise of a camera.
-std::string photograph() {
-    std::string text = "P6\n" + std::to_string(kWidth) + " " + std::to_string(kHeight) + "\n255\n";
-    text.reserve(text.size() + size_t{kWidth} * kHeight * 3);
-    uint32_t random = 1;
-    for (uint32_t y = 0; y < kHeight; ++y)
-        for (uint32_t x = 0; x < kWidth; ++x)
-            for (uint32_t c = 0; c < 3; ++c) {
-                random = random * 1664525 + 1013904223;
-                const uint32_t shape = (x * x + y * y * (c + 1)) >> 17 & 255;
-                text +=
-                    static_cast<char>((shape < 128 ? shape : 255 - shape) + 60 + (random >> 27));
-            }
-    return text;
-}
 
 // Of the process, in megabytes, since the last call.
 double highestMemory() {
@@ -80,10 +64,11 @@ struct Page {
 double decodeSeconds(const std::string& data) {
     TestPackage package(Contents{{"a", ""}});
     const auto stream = cmnMake<cmnStreamMem>(std::string_view(data));
-    std::vector<uint8_t> pixels(size_t{kWidth} * kHeight * 3);
+    std::vector<uint8_t> pixels(size_t{kPhotoWidth} * kPhotoHeight * 3);
     return bestSeconds([&] {
         xpsImage image(u"/image", opcKindJpeg, &package.package, stream.get());
-        if (!image.decode({0, 0, kWidth, kHeight}, {pixels.data(), pixels.size(), kWidth * 3}))
+        if (!image.decode({0, 0, kPhotoWidth, kPhotoHeight},
+                          {pixels.data(), pixels.size(), kPhotoWidth * 3}))
             std::puts("decode failed");
     });
 }
@@ -121,7 +106,7 @@ void photographs() {
                            stream.get());
             pntImagePlacement placement;
             image.sizeInDips(placement.viewbox.x1, placement.viewbox.y1);
-            placement.viewport = {0, 0, kWidth, kHeight};
+            placement.viewport = {0, 0, kPhotoWidth, kPhotoHeight};
             placement.transform = c.matrix;
             for (int32_t y = 0; y < kPageHeight; y += kBandRows) {
                 const cmnRectInt band{0, y, kPageWidth, std::min(y + kBandRows, kPageHeight)};

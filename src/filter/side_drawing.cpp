@@ -51,7 +51,6 @@ class SideDrawing {
 
   private:
     cmnMatrix placement(bool isBackSide) const;
-    bool needsColor(uint32_t features) const;
     cmnRectInt rewrite(const cmnRectInt& content);
     void glyphPass(xamlStOptimize& walker);
     void shapePass(xamlStOptimize& walker);
@@ -80,13 +79,6 @@ cmnMatrix SideDrawing::placement(bool isBackSide) const {
     return pntPageMatrixBuild(output_.media, place);
 }
 
-bool SideDrawing::needsColor(uint32_t features) const {
-    if (!rovAllowsColor(context_.configuration, ticket_))
-        return false;
-    return features & xamlFeatureColor ||
-           (!output_.hasOptimizeGray() && (features & xamlFeatureGray || !output_.hasOptimizeBw()));
-}
-
 bool SideDrawing::run() {
     const uint32_t features = root_.featureBits();
     root_.instantiateShared(kRewritten);
@@ -96,7 +88,8 @@ bool SideDrawing::run() {
     const cmnRectInt rect = rewrite(content);
     if (cmnRectIsEmpty(rect))
         return false;
-    draw(rect, needsColor(features));
+    draw(rect,
+         rovAllowsColor(context_.configuration, ticket_) && xamlNeedsColor(features, output_));
     return true;
 }
 

@@ -50,7 +50,8 @@ class BandLoop {
         if (cmnRectIsEmpty(rect))
             rect = whole;
         if (choosesFormat_)
-            band_.setFormat(needsColor(features) ? band_.colorFormat() : band_.grayFormat());
+            band_.setFormat(xamlNeedsColor(features, output_) ? band_.colorFormat()
+                                                              : band_.grayFormat());
         band_.resize(static_cast<uint32_t>(rect.x1 - rect.x0),
                      static_cast<uint32_t>(rect.y1 - rect.y0));
         band_.x = rect.x0;
@@ -63,13 +64,6 @@ class BandLoop {
             throw cmnException(kLocation, "Out module failed on band delivery; err: %d",
                                output_.status);
         }
-    }
-
-    bool needsColor(uint32_t features) const {
-        if (features & xamlFeatureColor)
-            return true;
-        return !output_.hasOptimizeGray() &&
-               (features & xamlFeatureGray || !output_.hasOptimizeBw());
     }
 
     void paint(const cmnRectInt& rect, int32_t nextTop) {
@@ -93,6 +87,11 @@ class BandLoop {
 };
 
 }  // namespace
+
+bool xamlNeedsColor(uint32_t features, pntOut& output) {
+    return features & xamlFeatureColor ||
+           (!output.hasOptimizeGray() && (features & xamlFeatureGray || !output.hasOptimizeBw()));
+}
 
 void xamlDrawBands(xamlFixedPage& page, const cmnRectInt& side, xamlStDraw& walker,
                    bool fullColor) {

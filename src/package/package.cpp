@@ -49,7 +49,6 @@ class opcRoot::Reading : public xmlConsumer {
     }
     uint32_t startPart(const opcRelationship& found);
     uint32_t discardControl(const opcRelationship& found);
-    uint32_t thumbnail(const opcRelationship& found);
     uint32_t signatureOrigin(const opcRelationship& found);
 
     opcRoot& root_;
@@ -59,7 +58,6 @@ class opcRoot::Reading : public xmlConsumer {
     opcRelationships relationships_;
     opcMarkup filter_;
     Scope scope_ = Scope::Outside;
-    bool hasThumbnail_ = false;
 };
 
 uint32_t opcRoot::Reading::beginElement(const xmlName_t& name, xmlDeclarations,
@@ -88,7 +86,8 @@ uint32_t opcRoot::Reading::beginElement(const xmlName_t& name, xmlDeclarations,
     if (found.type == opcRelDiscardControl)
         return discardControl(found);
     if (found.type == opcRelThumbnail)
-        return thumbnail(found);
+        return relationships_.thumbnail(xml_, found, "opcRoot::beginElement") ? xmlContinue
+                                                                              : xmlFail;
     if (found.type == opcRelSignatureOrigin)
         return signatureOrigin(found);
     if (found.kind == opcKindRelationships)
@@ -126,18 +125,6 @@ uint32_t opcRoot::Reading::discardControl(const opcRelationship& found) {
                ? xmlContinue
                : refuse(0, 2, "%ls[%u]: Cannot reference discard control part; uri: %ls",
                         found.target);
-}
-
-uint32_t opcRoot::Reading::thumbnail(const opcRelationship& found) {
-    if (hasThumbnail_)
-        return refuse(5, 1, "%ls[%u]: Multiple thumbnail relationships not allowed [M2.36a]");
-    if (found.kind != opcKindJpeg && found.kind != opcKindPng)
-        return refuse(5, 1, "%ls[%u]: Thumbnail must be JPEG or PNG [M2.37a]");
-    if (!package_.archive.partExists(found.target))
-        return refuse(5, 2, "%ls[%u]: Thumbnail part must exist in package [M2.77b]; uri: %ls",
-                      found.target);
-    hasThumbnail_ = true;
-    return xmlContinue;
 }
 
 uint32_t opcRoot::Reading::signatureOrigin(const opcRelationship& found) {

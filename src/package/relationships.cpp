@@ -70,3 +70,20 @@ bool opcRelationships::parse(const xmlReader& reader, const xmlAttributes& attri
     out.type = std::move(record.type);
     return true;
 }
+
+bool opcRelationships::thumbnail(const xmlReader& reader, const opcRelationship& found,
+                                 const char* location) {
+    const auto refuse = [&](uint32_t code, const char* format) {
+        cmnErrorLog::Add(5, code, cmnRecord, location, format, reader.name(), reader.line(),
+                         found.target);
+        return false;
+    };
+    if (hasThumbnail_)
+        return refuse(1, "%ls[%u]: Multiple thumbnail relationships not allowed [M2.36a]");
+    if (found.kind != opcKindJpeg && found.kind != opcKindPng)
+        return refuse(1, "%ls[%u]: Thumbnail must be JPEG or PNG [M2.37a]");
+    if (!source_.package()->archive.partExists(found.target))
+        return refuse(2, "%ls[%u]: Thumbnail part must exist in package [M2.77b]; uri: %ls");
+    hasThumbnail_ = true;
+    return true;
+}

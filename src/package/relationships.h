@@ -27,9 +27,13 @@ class opcRelationships {
     // The element's attributes: Type, Target and Id, all required, no others; Ids are unique in a
     // relationships part. False after an event that says what is wrong; never throws.
     bool parse(const xmlReader& reader, const xmlAttributes& attributes, opcRelationship& out);
+    // A part has at most one thumbnail, a JPEG or PNG image of the package. False after an event
+    // from `location`, a string literal.
+    bool thumbnail(const xmlReader& reader, const opcRelationship& found, const char* location);
 
   private:
     friend struct opcRelationshipSchema;
     const opcPart& source_;
     std::unordered_set<std::u16string> ids_;
+    bool hasThumbnail_ = false;
 };

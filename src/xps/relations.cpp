@@ -49,7 +49,6 @@ class Reading final : public xmlConsumer {
                           void*) override;
     uint32_t ticket(const opcRelationship& found);
     uint32_t resource(const opcRelationship& found);
-    uint32_t thumbnail(const opcRelationship& found);
 
     // Records a message that begins with document and line, and fails the parse.
     template <class... Args>
@@ -65,7 +64,6 @@ class Reading final : public xmlConsumer {
     xmlReader xml_;
     opcRelationships relationships_;
     opcMarkup filter_;
-    bool hasThumbnail_ = false;
 };
 
 bool Reading::run() {
@@ -95,7 +93,7 @@ uint32_t Reading::beginElement(const xmlName_t& name, xmlDeclarations,
     if (level_.resources && cmnEqualNoCase(found.type, opcRelRequiredResource))
         return resource(found);
     if (cmnEqualNoCase(found.type, opcRelThumbnail))
-        return thumbnail(found);
+        return relationships_.thumbnail(xml_, found, "xpsReadRelations") ? xmlContinue : xmlFail;
     if (found.kind == opcKindRelationships)
         return refuse(5, 1,
                       "%ls[%u]: Relationship parts may not have relationships [M1.25a]; uri: %ls",
@@ -130,18 +128,6 @@ uint32_t Reading::resource(const opcRelationship& found) {
         return refuse(0, 2, "%ls[%u]: Could not reference resource; uri: %ls", found.target);
     if (!part_.relate(part))
         return refuse(0, 6, "%ls[%u]: Failed to add relationship to part; uri: %ls", found.target);
-    return xmlContinue;
-}
-
-uint32_t Reading::thumbnail(const opcRelationship& found) {
-    if (hasThumbnail_)
-        return refuse(5, 1, "%ls[%u]: Multiple thumbnail relationships not allowed [M2.36a]");
-    if (found.kind != opcKindJpeg && found.kind != opcKindPng)
-        return refuse(5, 1, "%ls[%u]: Thumbnail must be JPEG or PNG [M2.37a]");
-    if (!package_.archive.partExists(found.target))
-        return refuse(5, 2, "%ls[%u]: Thumbnail part must exist in package [M2.77b]; uri: %ls",
-                      found.target);
-    hasThumbnail_ = true;
     return xmlContinue;
 }
 
