@@ -3,7 +3,7 @@
 #include "measure.h"
 #include "package/test_package.h"
 #include "photograph.h"
-#include "xps/parts/image.h"
+#include "resource_parts/image.h"
 
 namespace {
 

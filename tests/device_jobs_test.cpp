@@ -7,7 +7,7 @@
 #include <set>
 #include <sstream>
 
-#include "config/readers/test_printer.h"
+#include "descriptions/test_printer.h"
 #include "filter/job.h"
 #include "foundation/file_streams.h"
 #include "foundation/progress.h"

@@ -2,8 +2,8 @@
 
 #include <doctest/doctest.h>
 
-#include "config/readers/test_printer.h"
 #include "config/test_configuration.h"
+#include "descriptions/test_printer.h"
 #include "foundation/failure.h"
 #include "platform/pipeline.h"
 

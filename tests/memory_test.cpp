@@ -9,7 +9,7 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "config/readers/test_printer.h"
+#include "descriptions/test_printer.h"
 #include "filter/job.h"
 #include "foundation/file_streams.h"
 #include "foundation/progress.h"

@@ -10,7 +10,7 @@
 #include "filter/device_output.h"
 #include "foundation/failure.h"
 #include "raster/color_encode.h"
-#include "xps/parts/profile.h"
+#include "resource_parts/profile.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "config/printer_data.h"
-#include "config/readers/common.h"
-#include "config/readers/xml.h"
+#include "descriptions/common.h"
+#include "descriptions/xml.h"
 #include "foundation/failure.h"
 #include "foundation/text.h"
 #include "platform/printer.h"

@@ -4,7 +4,7 @@
 
 #include <fstream>
 
-#include "config/readers/test_printer.h"
+#include "descriptions/test_printer.h"
 #include "foundation/failure.h"
 #include "foundation/test_text.h"
 #include "platform/file.h"

@@ -1,6 +1,4 @@
-// The way of a page: its tree is measured where it will lie on the side; passes of handlers then
-// rewrite it until only what the rasterizer draws is left, all of it in device pixels; transparent
-// elements are put into groups; then the bands are drawn.
+// The way of a page: it is placed on the side, rewritten by the passes, and drawn band by band.
 
 #include "filter/side_drawing.h"
 
@@ -8,14 +6,9 @@
 #include "config/config.h"
 #include "foundation/failure.h"
 #include "markup/band_loop.h"
-#include "markup/brushes/handlers.h"
-#include "markup/brushes/tiled_rewrite.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/fixed_page.h"
-#include "markup/elements/glyphs_rewrite.h"
-#include "markup/grouping.h"
-#include "markup/optimize.h"
-#include "markup/path/strokes.h"
+#include "markup/passes.h"
 #include "raster/placement.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/page_image.h"
@@ -27,15 +20,6 @@ namespace {
 
 constexpr const char* kLocation = "rovConsumer::deliverPage";
 
-// Shared resources that the passes change.
-constexpr uint32_t kRewritten = xamlFeatureLinearGradient | xamlFeatureRadialGradient |
-                                xamlFeatureStroke | xamlFeatureBezier | xamlFeatureArc;
-
-cmnRect floating(const cmnRectInt& r) {
-    return {static_cast<float>(r.x0), static_cast<float>(r.y0), static_cast<float>(r.x1),
-            static_cast<float>(r.y1)};
-}
-
 class SideDrawing {
   public:
     SideDrawing(const rovSideContext& context, xpsPage& page, ptTicket* ticket, bool isBackSide)
@@ -44,17 +28,12 @@ class SideDrawing {
           page_(page),
           root_(*page.root()),
           ticket_(ticket),
-          matrix_(placement(isBackSide)),
-          printable_(floating(output_.media.printable)) {}
+          matrix_(placement(isBackSide)) {}
 
     bool run();
 
   private:
     cmnMatrix placement(bool isBackSide) const;
-    cmnRectInt rewrite(const cmnRectInt& content);
-    void glyphPass(xamlStOptimize& walker);
-    void shapePass(xamlStOptimize& walker);
-    void groupPass(xamlStOptimize& walker);
     void draw(cmnRectInt rect, bool color);
 
     const rovSideContext& context_;
@@ -63,8 +42,6 @@ class SideDrawing {
     xamlFixedPage& root_;
     ptTicket* const ticket_;
     const cmnMatrix matrix_;
-    const cmnRect printable_;
-    xamlStOptimize::LargeObjectLimits largeObjects_{};
 };
 
 cmnMatrix SideDrawing::placement(bool isBackSide) const {
@@ -81,84 +58,15 @@ cmnMatrix SideDrawing::placement(bool isBackSide) const {
 
 bool SideDrawing::run() {
     const uint32_t features = root_.featureBits();
-    root_.instantiateShared(kRewritten);
-    const cmnRectInt content = cmnRectRoundOut(root_.localBounds(matrix_, printable_));
-    if (cmnRectIsEmpty(content))
-        return false;
-    const cmnRectInt rect = rewrite(content);
+    const cmnRectInt rect = xamlRunPasses({output_, context_.colors, context_.configuration,
+                                           context_.memory, &page_, ticket_, &context_.progress},
+                                          root_, matrix_, output_.media.printable);
     if (cmnRectIsEmpty(rect))
         return false;
     draw(rect,
          rovAllowsColor(context_.configuration, ticket_) && xamlNeedsColor(features, output_));
     return true;
 }
-
-// ------------------------------------------------------------------------------------- rewriting
-
-cmnRectInt SideDrawing::rewrite(const cmnRectInt& content) {
-    context_.colors.pageBegin();
-    xamlStOptimize walker(context_.configuration, context_.colors, context_.memory, &page_, ticket_,
-                          content, &context_.progress);
-    walker.xRes = output_.media.xRes;
-    walker.yRes = output_.media.yRes;
-    walker.deviceMatrix = matrix_;
-    walker.visibleArea = floating(content);
-    glyphPass(walker);
-    shapePass(walker);
-    root_.applyTransform(matrix_);
-    walker.deviceMatrix = {};
-    const cmnRectInt rect = cmnRectRoundOut(root_.localBounds({}, printable_));
-    if (!cmnRectIsEmpty(rect))
-        groupPass(walker);
-    return rect;
-}
-
-void SideDrawing::glyphPass(xamlStOptimize& walker) {
-    walker.registerHandler(xamlOptiConvertStrokedGlyphs);
-    walker.registerHandler(xamlStOptimize::OptiRemoveInvisible);
-    const auto* const black = ticket_ ? ticket_->get<ptPageBlackText>() : nullptr;
-    if (black && black->code() == ptBlackTextOn)
-        walker.registerHandler(xamlOptiBlackText);
-    if (output_.getLargeObjectLimits(largeObjects_.text, largeObjects_.stroke))
-        walker.registerHandler(xamlStOptimize::OptiMarkLargeObjects, 1, &largeObjects_);
-    // Text that becomes shapes must have done so before shapes are looked at; else one walk serves
-    // both passes.
-    const cfgBase& configuration = context_.configuration;
-    if (configuration.glyphsVectorizeEnabled() || configuration.glyphsGreekEnabled()) {
-        walker.registerHandler(xamlOptiGreekVectorize);
-        walker.walk(root_);
-        walker.handlersClear();
-    }
-}
-
-void SideDrawing::shapePass(xamlStOptimize& walker) {
-    const uint32_t features = root_.featureBits(true);
-    if (features & (xamlFeatureBezier | xamlFeatureArc | xamlFeatureRadialGradient))
-        walker.registerHandler(xamlOptiInstantiateShared);
-    uint64_t copied = 0;
-    walker.registerHandler(xamlImageBrushToSolid);
-    walker.registerHandler(xamlVisualBrushUnfold, 0, &copied);
-    walker.registerHandler(xamlVisualBrushTinyTiles);
-    if (features & (xamlFeatureLinearGradient | xamlFeatureRadialGradient))
-        walker.registerHandler(xamlGradientToTexture);
-    if (features & xamlFeatureStroke)
-        walker.registerHandler(xamlOptiStrokeToFill);
-    walker.registerHandler(xamlOptiSolidMaskToOpacity);
-    walker.walk(root_);
-    walker.handlersClear();
-}
-
-void SideDrawing::groupPass(xamlStOptimize& walker) {
-    walker.registerHandler(xamlStOptimize::OptiFlattenCanvas);
-    if (root_.featureBits(true) & xamlFeatureMarkedVisual)
-        walker.registerHandler(xamlVisualBrushToSolid);
-    walker.walk(root_);
-    walker.handlersClear();
-    if (root_.featureBits(true) & xamlFeatureTransparency)
-        xamlGroupTransparency(root_, context_.configuration);
-}
-
-// --------------------------------------------------------------------------------------- drawing
 
 void SideDrawing::draw(cmnRectInt rect, bool color) {
     if (!output_.sideBegin(page_, ticket_, color, rect))

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "config/readers/test_printer.h"
+#include "descriptions/test_printer.h"
 #include "filter/module_entry.h"
 #include "foundation/test_text.h"
 #include "platform/file.h"

@@ -4,11 +4,7 @@
 #include <string>
 
 #include "markup/band_loop.h"
-#include "markup/brushes/handlers.h"
-#include "markup/brushes/tiled_rewrite.h"
-#include "markup/grouping.h"
-#include "markup/optimize.h"
-#include "markup/path/strokes.h"
+#include "markup/passes.h"
 #include "markup/test_drawing.h"
 #include "markup/test_page.h"
 
@@ -34,27 +30,7 @@ struct TestRender : TestDrawing {
         if (!page)
             throw cmnException("TestRender::load", "%hs", markup.events().c_str());
     }
-    void optimize() {
-        xamlStOptimize walker(configuration, colors, memory, nullptr, nullptr, side, nullptr);
-        walker.xRes = output.media.xRes;
-        walker.yRes = output.media.yRes;
-        walker.deviceMatrix = device;
-        walker.visibleArea = {0, 0, float(side.x1), float(side.y1)};
-        page->instantiateShared(xamlFeatureLinearGradient | xamlFeatureRadialGradient |
-                                xamlFeatureStroke | xamlFeatureBezier | xamlFeatureArc);
-        page->localBounds({}, {0, 0, page->width, page->height});
-        uint64_t copied = 0;
-        registerHandlers(walker, copied);
-        walker.walk(*page);
-        walker.handlersClear();
-        page->applyTransform(device);
-        walker.deviceMatrix = {};
-        page->localBounds({}, walker.visibleArea);
-        walker.registerHandler(xamlVisualBrushToSolid);
-        walker.walk(*page);
-        if (page->featureBits(true) & xamlFeatureTransparency)
-            xamlGroupTransparency(*page, configuration);
-    }
+    void optimize() { xamlRunPasses({output, colors, configuration, memory}, *page, device, side); }
     void draw() {
         output.pixels.assign(output.pixels.size(), 0xFFFFFF);
         xamlStDraw walker(colors, memory, output, configuration, nullptr, nullptr);
@@ -81,16 +57,4 @@ struct TestRender : TestDrawing {
     TestMarkup markup{&package.package};
     cmnMatrix device;
     cmnRef<xamlFixedPage> page;
-
-  private:
-    static void registerHandlers(xamlStOptimize& walker, uint64_t& copied) {
-        walker.registerHandler(xamlStOptimize::OptiRemoveInvisible);
-        walker.registerHandler(xamlOptiInstantiateShared);
-        walker.registerHandler(xamlImageBrushToSolid);
-        walker.registerHandler(xamlVisualBrushUnfold, 0, &copied);
-        walker.registerHandler(xamlVisualBrushTinyTiles);
-        walker.registerHandler(xamlGradientToTexture);
-        walker.registerHandler(xamlOptiStrokeToFill);
-        walker.registerHandler(xamlOptiSolidMaskToOpacity);
-    }
 };

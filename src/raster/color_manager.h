@@ -8,7 +8,7 @@
 #include "foundation/rect.h"
 #include "raster/color_cache.h"
 #include "raster/texture.h"
-#include "xps/parts/profile.h"
+#include "resource_parts/profile.h"
 
 class cfgBase;
 class pntOut;

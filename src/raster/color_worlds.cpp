@@ -8,7 +8,7 @@
 #include "bitmap/encoding.h"
 #include "foundation/failure.h"
 #include "raster/color_encode.h"
-#include "xps/parts/profile.h"
+#include "resource_parts/profile.h"
 
 namespace {
 

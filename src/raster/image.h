@@ -9,8 +9,8 @@
 #include "foundation/rect.h"
 #include "foundation/ref.h"
 #include "raster/image_transformed.h"
+#include "resource_parts/image.h"
 #include "tree/color.h"
-#include "xps/parts/image.h"
 
 class pntColorMgr;
 class pntImageClrCnvrted;

@@ -10,12 +10,14 @@
 
 #include <cstring>
 
+#include "foundation/avx2.h"
+
 bool pntHasWideRows() {
     static const bool available = __builtin_cpu_supports("avx2");
     return available;
 }
 
-#pragma GCC target("avx2")
+CMN_AVX2_BEGIN
 
 namespace {
 
@@ -173,6 +175,8 @@ int64_t pntSumRows(const uint8_t* const (&rows)[4], const float (&weights)[4], f
     }
     return i;
 }
+
+CMN_AVX2_END
 
 #else
 

@@ -9,7 +9,7 @@
 #include "foundation/memory.h"
 #include "raster/color_encode.h"
 #include "raster/texture.h"
-#include "xps/parts/profile.h"
+#include "resource_parts/profile.h"
 
 // A texture as a device makes it: one byte for each pixel of a small tile.
 struct TestDeviceTexture : pntTexture {

@@ -4,7 +4,7 @@
 #include "raster/draw_context.h"
 #include "raster/image.h"
 #include "raster/test_output.h"
-#include "xps/parts/test_images.h"
+#include "resource_parts/test_images.h"
 
 // An output whose device has the colours of the images.
 struct PlainOutput : TestOutput {

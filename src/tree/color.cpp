@@ -6,9 +6,9 @@
 
 #include "bitmap/kernels/arithmetic.h"
 #include "package/package.h"
+#include "resource_parts/profile.h"
 #include "tree/attributes.h"
 #include "tree/walkers.h"
-#include "xps/parts/profile.h"
 
 namespace {
 

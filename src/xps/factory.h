@@ -1,6 +1,6 @@
 #pragma once
 
-#include "xps/parts/factory.h"
+#include "resource_parts/factory.h"
 
 // Makes all parts of XPS packages that others relate to; documents and pages are made by those who
 // list them. Derived factories override make() for richer classes of images and fonts, and call

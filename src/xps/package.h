@@ -7,7 +7,7 @@
 
 #include "config/config.h"
 #include "package/package.h"
-#include "xps/parts/profile.h"
+#include "resource_parts/profile.h"
 
 class ptTicket;
 class xpsConsumer;

@@ -2,7 +2,7 @@
 
 #include <doctest/doctest.h>
 
-#include "bitmap/kernels/composite_reference.h"
+#include "bitmap/kernels/test_composite_reference.h"
 
 namespace {
 

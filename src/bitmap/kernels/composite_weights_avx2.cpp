@@ -11,7 +11,9 @@
 #include <bit>
 #include <cstring>
 
-#pragma GCC target("avx2")
+#include "foundation/avx2.h"
+
+CMN_AVX2_BEGIN
 
 // After the target line, so that its templates may hold vectors.
 #include "bitmap/kernels/composite_weights.h"
@@ -377,5 +379,7 @@ void compositeAvx2(const CompositeJob<uint8_t>& job) {
 void compositeAvx2(const CompositeJob<uint16_t>& job) {
     forWeighing(job, Runner<uint16_t>{job});
 }
+
+CMN_AVX2_END
 
 #endif

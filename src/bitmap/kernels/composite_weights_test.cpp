@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "bitmap/kernels/arithmetic.h"
-#include "bitmap/kernels/composite_reference.h"
+#include "bitmap/kernels/test_composite_reference.h"
 
 namespace {
 

@@ -83,12 +83,12 @@ struct Square<8> {
     using Row = uint8_t __attribute__((vector_size(16)));
 
     static inline __attribute__((always_inline)) void interleave(const Row* from, Row* to) {
-        constexpr Row kFirst = {0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23};
-        constexpr Row kSecond = {8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31};
 #pragma GCC unroll 8
         for (int i = 0; i < 8; ++i) {
-            to[2 * i] = __builtin_shuffle(from[i], from[i + 8], kFirst);
-            to[2 * i + 1] = __builtin_shuffle(from[i], from[i + 8], kSecond);
+            to[2 * i] = __builtin_shufflevector(from[i], from[i + 8], 0, 16, 1, 17, 2, 18, 3, 19, 4,
+                                                20, 5, 21, 6, 22, 7, 23);
+            to[2 * i + 1] = __builtin_shufflevector(from[i], from[i + 8], 8, 24, 9, 25, 10, 26, 11,
+                                                    27, 12, 28, 13, 29, 14, 30, 15, 31);
         }
     }
 

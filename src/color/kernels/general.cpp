@@ -15,7 +15,7 @@ struct Corner {
 template <class Sample, class From>
 void findCorners(const CmmTableEvaluator<Sample>& table, const int32_t* channels, const From* in,
                  Corner<Sample>* corners) {
-    constexpr uint32_t full = (1u << table.kBits) - 1;
+    constexpr uint32_t full = (1u << CmmTableEvaluator<Sample>::kBits) - 1;
     const uint32_t inputs = table.inputCount;
     struct Step {
         uint32_t fraction, offset;
@@ -50,7 +50,7 @@ void findCorners(const CmmTableEvaluator<Sample>& table, const int32_t* channels
 template <class Sample>
 CmmStatus apply(const CmmTableEvaluator<Sample>& table, const CmmPixelBuffer& source,
                 const CmmPixelBuffer& destination) {
-    constexpr uint32_t full = (1u << table.kBits) - 1;
+    constexpr uint32_t full = (1u << CmmTableEvaluator<Sample>::kBits) - 1;
     constexpr uint32_t rounding = sizeof(Sample) == 1 ? full / 2 : 0;
     const auto run = [&]<class From, class To>() {
         return CmmForEachRow(

@@ -11,8 +11,9 @@
 
 #include <immintrin.h>
 
-#pragma GCC push_options
-#pragma GCC target("avx2")
+#include "foundation/avx2.h"
+
+CMN_AVX2_BEGIN
 
 namespace {
 
@@ -151,7 +152,7 @@ struct CmmWideKernel {
     }
 };
 
-#pragma GCC pop_options
+CMN_AVX2_END
 
 CmmWideRow::CmmWideRow(const CmmTable8& table, const CmmPixelBuffer& source,
                        const CmmPixelBuffer& destination) {

@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "fonts/core/cache.h"
-#include "fonts/core/fake_technology.h"
+#include "fonts/core/test_technology.h"
 
 namespace {
 

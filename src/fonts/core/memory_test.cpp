@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "fonts/core/fake_technology.h"
+#include "fonts/core/test_technology.h"
 
 TEST_CASE("budgets refuse what they cannot hold and get everything back") {
     FakeEngine engine;

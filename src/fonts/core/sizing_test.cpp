@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "fonts/core/fake_technology.h"
+#include "fonts/core/test_technology.h"
 
 namespace {
 

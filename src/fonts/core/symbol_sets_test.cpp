@@ -2,7 +2,7 @@
 
 #include <doctest/doctest.h>
 
-#include "fonts/core/fake_technology.h"
+#include "fonts/core/test_technology.h"
 
 TEST_CASE("symbol sets come from the table of their technology") {
     // One set: code 0x0115, named 0x0277 by headers, codes 32 to 127, map 3, 1.

@@ -4,8 +4,8 @@
 
 #include <cstring>
 
-#include "fonts/postscript/font_builder.h"
 #include "fonts/postscript/predefined.h"
+#include "fonts/postscript/test_font_builder.h"
 
 namespace {
 

@@ -70,7 +70,7 @@ TEST_CASE("alignment zones") {
     CHECK(zones.zones[3].flat == -36);
 
     // Device units: bottom -12..0, top 200..212.
-    const auto fitted = [&zones](int e1, int e2) {
+    const auto fitted = [](int e1, int e2) {
         FzenPsHints hints = makeHints();
         hints.zones = {2, {{-12, 0}, {212, 200}}};
         fzenPsHStem(hints, e1, e2);

@@ -10,7 +10,7 @@
 #include <random>
 
 #include "fonts/core/bytes.h"
-#include "fonts/postscript/font_builder.h"
+#include "fonts/postscript/test_font_builder.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "fonts/postscript/errors.h"
-#include "fonts/postscript/font_builder.h"
+#include "fonts/postscript/test_font_builder.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <doctest/doctest.h>
 
-#include "fonts/core/fake_technology.h"
+#include "fonts/core/test_technology.h"
 
 TEST_CASE("characters turned for vertical text stay in their em square") {
     FakeFont font;

@@ -5,7 +5,7 @@
 #include <random>
 #include <string>
 
-#include "fonts/core/fake_technology.h"
+#include "fonts/core/test_technology.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "fonts/truetype/errors.h"
-#include "fonts/truetype/font_builder.h"
+#include "fonts/truetype/test_font_builder.h"
 
 namespace {
 

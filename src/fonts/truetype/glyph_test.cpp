@@ -6,7 +6,7 @@
 #include <cstdlib>
 
 #include "fonts/truetype/errors.h"
-#include "fonts/truetype/font_builder.h"
+#include "fonts/truetype/test_font_builder.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "fonts/core/bytes.h"
 #include "fonts/truetype/errors.h"
-#include "fonts/truetype/font_builder.h"
+#include "fonts/truetype/test_font_builder.h"
 
 namespace {
 

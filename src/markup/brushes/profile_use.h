@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "resource_parts/profile.h"
 #include "tree/walkers.h"
-#include "xps/parts/profile.h"
 
 // What colours do for the part operations of the brushes that hold them. The profile may be null.
 

@@ -11,8 +11,8 @@
 #include "markup/brushes/solid.h"
 #include "opentype/font_file.h"
 #include "package/package.h"
+#include "resource_parts/font.h"
 #include "tree/attributes.h"
-#include "xps/parts/font.h"
 
 namespace {
 

@@ -34,7 +34,7 @@ TEST_CASE("strokes cover the pixels that the pen sweeps") {
     } cases[] = {
         {kFrame + " StrokeThickness='4'", 560, "ffff"},
         {kFrame + " StrokeThickness='4' StrokeMiterLimit='1'", 560 - 4, "f"},
-        {kFrame + " StrokeThickness='4' RenderTransform='0,1,-1,0,60,0'", 560, "[ffff]"},
+        {kFrame + " StrokeThickness='4' RenderTransform='0,1,-1,0,60,0'", 560, "ffff"},
         {kFrame + " StrokeThickness='0'", 0, "-"},
         {line + " StrokeDashArray='2 2'", 208, "f"},
         {line, 400, "f"},

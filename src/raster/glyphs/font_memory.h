@@ -7,7 +7,7 @@
 #include "bitmap/memory_budget.h"
 #include "foundation/text.h"
 #include "raster/glyphs/strike.h"
-#include "xps/parts/font.h"
+#include "resource_parts/font.h"
 
 // Ends the use of a face: its font's memory may be taken again, unless somebody held it before.
 struct pntFontRelease {

@@ -1,0 +1,124 @@
+// A page's tree is measured where it will lie on the side; passes of handlers then rewrite it until
+// only what the rasterizer draws is left, all of it in device pixels; last, transparent elements
+// are put into groups.
+
+#include "markup/passes.h"
+
+#include "bitmap/output.h"
+#include "config/config.h"
+#include "markup/brushes/handlers.h"
+#include "markup/brushes/tiled_rewrite.h"
+#include "markup/elements/fixed_page.h"
+#include "markup/elements/glyphs_rewrite.h"
+#include "markup/grouping.h"
+#include "markup/optimize.h"
+#include "markup/path/strokes.h"
+#include "raster/color_manager.h"
+#include "ticket/settings/color.h"
+#include "ticket/settings/page_image.h"
+#include "ticket/ticket.h"
+
+namespace {
+
+// Shared resources that the passes change.
+constexpr uint32_t kRewritten = xamlFeatureLinearGradient | xamlFeatureRadialGradient |
+                                xamlFeatureStroke | xamlFeatureBezier | xamlFeatureArc;
+
+cmnRect floating(const cmnRectInt& r) {
+    return {static_cast<float>(r.x0), static_cast<float>(r.y0), static_cast<float>(r.x1),
+            static_cast<float>(r.y1)};
+}
+
+class Passes {
+  public:
+    Passes(const xamlPassContext& job, xamlFixedPage& root, const cmnRectInt& content)
+        : job_(job),
+          root_(root),
+          walker_(job.configuration, job.colors, job.memory, job.page, job.ticket, content,
+                  job.progress) {
+        walker_.xRes = job.output.media.xRes;
+        walker_.yRes = job.output.media.yRes;
+        walker_.visibleArea = floating(content);
+    }
+
+    cmnRectInt run(const cmnMatrix& toDevice, const cmnRect& printable);
+
+  private:
+    void glyphPass();
+    void shapePass();
+    void groupPass();
+
+    const xamlPassContext& job_;
+    xamlFixedPage& root_;
+    xamlStOptimize walker_;
+    xamlStOptimize::LargeObjectLimits largeObjects_{};
+};
+
+cmnRectInt Passes::run(const cmnMatrix& toDevice, const cmnRect& printable) {
+    walker_.deviceMatrix = toDevice;
+    glyphPass();
+    shapePass();
+    root_.applyTransform(toDevice);
+    walker_.deviceMatrix = {};
+    const cmnRectInt rect = cmnRectRoundOut(root_.localBounds({}, printable));
+    if (!cmnRectIsEmpty(rect))
+        groupPass();
+    return rect;
+}
+
+void Passes::glyphPass() {
+    walker_.registerHandler(xamlOptiConvertStrokedGlyphs);
+    walker_.registerHandler(xamlStOptimize::OptiRemoveInvisible);
+    const auto* const black = job_.ticket ? job_.ticket->get<ptPageBlackText>() : nullptr;
+    if (black && black->code() == ptBlackTextOn)
+        walker_.registerHandler(xamlOptiBlackText);
+    if (job_.output.getLargeObjectLimits(largeObjects_.text, largeObjects_.stroke))
+        walker_.registerHandler(xamlStOptimize::OptiMarkLargeObjects, 1, &largeObjects_);
+    // Text that becomes shapes must have done so before shapes are looked at; else one walk serves
+    // both passes.
+    const cfgBase& configuration = job_.configuration;
+    if (configuration.glyphsVectorizeEnabled() || configuration.glyphsGreekEnabled()) {
+        walker_.registerHandler(xamlOptiGreekVectorize);
+        walker_.walk(root_);
+        walker_.handlersClear();
+    }
+}
+
+void Passes::shapePass() {
+    const uint32_t features = root_.featureBits(true);
+    if (features & (xamlFeatureBezier | xamlFeatureArc | xamlFeatureRadialGradient))
+        walker_.registerHandler(xamlOptiInstantiateShared);
+    uint64_t copied = 0;
+    walker_.registerHandler(xamlImageBrushToSolid);
+    walker_.registerHandler(xamlVisualBrushUnfold, 0, &copied);
+    walker_.registerHandler(xamlVisualBrushTinyTiles);
+    if (features & (xamlFeatureLinearGradient | xamlFeatureRadialGradient))
+        walker_.registerHandler(xamlGradientToTexture);
+    if (features & xamlFeatureStroke)
+        walker_.registerHandler(xamlOptiStrokeToFill);
+    walker_.registerHandler(xamlOptiSolidMaskToOpacity);
+    walker_.walk(root_);
+    walker_.handlersClear();
+}
+
+void Passes::groupPass() {
+    walker_.registerHandler(xamlStOptimize::OptiFlattenCanvas);
+    if (root_.featureBits(true) & xamlFeatureMarkedVisual)
+        walker_.registerHandler(xamlVisualBrushToSolid);
+    walker_.walk(root_);
+    walker_.handlersClear();
+    if (root_.featureBits(true) & xamlFeatureTransparency)
+        xamlGroupTransparency(root_, job_.configuration);
+}
+
+}  // namespace
+
+cmnRectInt xamlRunPasses(const xamlPassContext& job, xamlFixedPage& root, const cmnMatrix& toDevice,
+                         const cmnRectInt& printable) {
+    root.instantiateShared(kRewritten);
+    const cmnRectInt content = cmnRectRoundOut(root.localBounds(toDevice, floating(printable)));
+    if (cmnRectIsEmpty(content))
+        return content;
+    job.colors.pageBegin();
+    return Passes(job, root, content).run(toDevice, floating(printable));
+}

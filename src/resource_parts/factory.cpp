@@ -1,0 +1,68 @@
+#include "resource_parts/factory.h"
+
+#include "foundation/failure.h"
+#include "package/package.h"
+#include "resource_parts/font.h"
+#include "resource_parts/image.h"
+#include "resource_parts/profile.h"
+
+namespace {
+
+constexpr char location[] = "xpsPartFactory::create";
+
+// Runs one making operation. What it throws has been recorded, unless it is none of ours.
+template <class Make>
+opcPartOwner<opcPart> guarded(uint32_t category, Make&& make) {
+    try {
+        return make();
+    } catch (const cmnException&) {
+    } catch (const std::exception& e) {
+        cmnErrorLog::Add(category, 6, cmnRecord, location, "Exception - %s", e.what());
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+opcPartOwner<opcPart> xpsPartFactory::create(const char16_t* name, uint32_t kind,
+                                             opcPackage* package) {
+    return guarded(6, [&] {
+        opcPartOwner<opcPart> part = make(name, kind, package, nullptr);
+        return part ? std::move(part) : opcPartFactory::create(name, kind, package);
+    });
+}
+
+opcPartOwner<opcPart> xpsPartFactory::createStream(const char16_t* name, cmnStream* stream,
+                                                   uint32_t kind, opcPackage* package) {
+    return guarded(0, [&]() -> opcPartOwner<opcPart> {
+        if (kind == opcKindImage) {
+            kind = xpsImage::TypeDetect(*stream);
+            if (kind == opcKindImage) {
+                cmnErrorLog::Add(0, 6, cmnRecord, location,
+                                 "Unable to determine image type from stream; uri: %ls",
+                                 name ? name : u"<nul>");
+                return nullptr;
+            }
+        }
+        // Obfuscated data is only met in packages.
+        return kind == opcKindObfuscatedFont ? nullptr : make(name, kind, package, stream);
+    });
+}
+
+opcPartOwner<opcPart> xpsPartFactory::make(const char16_t* name, uint32_t kind, opcPackage* package,
+                                           cmnStream* data) {
+    switch (kind) {
+        case opcKindFont:
+        case opcKindObfuscatedFont:
+            return opcPartOwner<opcPart>(new xpsFont(name, kind, package, data));
+        case opcKindProfile:
+            return opcPartOwner<opcPart>(new xpsProfile(name, package, data));
+        case opcKindJpeg:
+        case opcKindPng:
+        case opcKindTiff:
+        case opcKindJpegXr:
+            return opcPartOwner<opcPart>(new xpsImage(name, kind, package, data));
+        default:
+            return nullptr;
+    }
+}

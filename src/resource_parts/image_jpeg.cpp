@@ -1,0 +1,388 @@
+// JPEG through libjpeg, fed from the part's stream.
+//
+// Colour profiles come in pieces, each in an APP2 marker: "ICC_PROFILE", NUL, its number from 1,
+// the number of pieces, the bytes. An APP1 marker with "Exif", NUL, NUL holds a TIFF directory that
+// may state the resolution.
+//
+// libjpeg goes on after damage and leaves gray where data is missing. Damage is recorded; data that
+// ends before the last row fails the decode.
+#include <algorithm>
+#include <cstring>
+
+#include "package/archive_parts.h"
+#include "resource_parts/image_core.h"
+
+// libjpeg's headers need size_t and FILE before them.
+#include <jpeglib.h>
+
+#include <jerror.h>
+
+namespace {
+
+constexpr uint32_t inputSize = 65536;
+constexpr long memoryLimit = 2L << 30;  // progressive images are held whole, in coefficients
+constexpr int scanLimit = 200;          // each one costs a pass over the whole image
+
+class Decompressor {
+  public:
+    Decompressor(xpsImage& image, const char* location)
+        : image_(image),
+          location_(location),
+          stream_(xpsImageStream(image, opcOpenRead | opcOpenForward, location)) {
+        input_.resize(inputSize);
+        codec_.err = jpeg_std_error(&errors_);
+        codec_.client_data = this;
+        errors_.error_exit = [](j_common_ptr codec) {
+            char text[JMSG_LENGTH_MAX];
+            codec->err->format_message(codec, text);
+            self(codec).jump_.leave(text);
+        };
+        errors_.emit_message = [](j_common_ptr codec, int level) {
+            if (level < 0)
+                self(codec).warned();
+        };
+        errors_.output_message = [](j_common_ptr) {};
+        const bool created = jump_.run([this] {
+            jpeg_create_decompress(&codec_);
+            codec_.mem->max_memory_to_use = memoryLimit;
+        });
+        if (!created) {
+            jpeg_destroy_decompress(&codec_);
+            fail();
+        }
+        source_.init_source = [](j_decompress_ptr) {};
+        source_.term_source = [](j_decompress_ptr) {};
+        source_.fill_input_buffer = [](j_decompress_ptr codec) -> boolean {
+            self(reinterpret_cast<j_common_ptr>(codec)).fill();
+            return TRUE;
+        };
+        source_.skip_input_data = [](j_decompress_ptr codec, long n) {
+            self(reinterpret_cast<j_common_ptr>(codec)).skip(n);
+        };
+        source_.resync_to_restart = jpeg_resync_to_restart;
+        codec_.src = &source_;
+        progress_.progress_monitor = [](j_common_ptr codec) {
+            if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > scanLimit)
+                self(codec).jump_.leave("Too many scans");
+        };
+        codec_.progress = &progress_;
+    }
+    ~Decompressor() { jpeg_destroy_decompress(&codec_); }
+    Decompressor(const Decompressor&) = delete;
+    Decompressor& operator=(const Decompressor&) = delete;
+
+    void readHeader(bool keepMarkers) {
+        run([&] {
+            if (keepMarkers) {
+                jpeg_save_markers(&codec_, JPEG_APP0 + 1, 0xFFFF);
+                jpeg_save_markers(&codec_, JPEG_APP0 + 2, 0xFFFF);
+            }
+            jpeg_read_header(&codec_, TRUE);
+        });
+    }
+
+    template <class Work>
+    void run(const Work& work) {
+        if (!jump_.run(work))
+            fail();
+        if (cut_ || (ended_ && needsEnd_ && !isComplete()))
+            xpsImageFail(image_, 6, location_, "%ls: JPEG data ends before the image does");
+    }
+
+    // From now on all scans must be there, up to the end marker. Where rows come as they are read,
+    // the decoder notices itself what is missing.
+    void needEnd() noexcept { needsEnd_ = true; }
+
+    jpeg_decompress_struct& codec() noexcept { return codec_; }
+
+  private:
+    static Decompressor& self(j_common_ptr codec) {
+        return *static_cast<Decompressor*>(codec->client_data);
+    }
+    [[noreturn]] void fail() {
+        xpsImageFail(image_, 6, location_, "%ls: JPEG Fatal error - %s", jump_.message);
+    }
+
+    // Called inside libjpeg: nothing may be thrown from here.
+    void fill() {
+        static const JOCTET end[] = {0xFF, JPEG_EOI};
+        const int64_t got = xpsCodecRead(*stream_, input_.data(), inputSize);
+        if (got < 0)
+            jump_.leave("Read of the stream failed");
+        ended_ = got == 0;
+        source_.next_input_byte = ended_ ? end : input_.data();
+        source_.bytes_in_buffer = ended_ ? sizeof end : static_cast<size_t>(got);
+    }
+    // Whether a progressive image lacks nothing but its end marker, as some do: every coefficient
+    // has come down to its last bit.
+    bool isComplete() const noexcept {
+        if (!codec_.coef_bits || codec_.arith_code)
+            return false;
+        const int* const bits = codec_.coef_bits[0];
+        return std::all_of(bits, bits + codec_.num_components * DCTSIZE2,
+                           [](int missing) { return missing == 0; });
+    }
+    void skip(long n) {
+        while (n > 0 && static_cast<size_t>(n) > source_.bytes_in_buffer) {
+            if (ended_)
+                return;
+            n -= static_cast<long>(source_.bytes_in_buffer);
+            fill();
+        }
+        if (n > 0) {
+            source_.next_input_byte += n;
+            source_.bytes_in_buffer -= n;
+        }
+    }
+    void warned() noexcept {
+        const int code = errors_.msg_code;
+        if (code == JWRN_HIT_MARKER && ended_)
+            cut_ = true;
+        const bool damage = code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE ||
+                            code == JWRN_ARITH_BAD_CODE || code == JWRN_MUST_RESYNC;
+        if (!damage || damaged_ || cut_)
+            return;
+        damaged_ = true;
+        char text[JMSG_LENGTH_MAX];
+        errors_.format_message(reinterpret_cast<j_common_ptr>(&codec_), text);
+        try {
+            cmnErrorLog::Add(7, 6, cmnRecord, location_, "%ls: JPEG data is damaged - %s",
+                             image_.name(), text);
+        } catch (const std::exception&) {
+        }
+    }
+
+    xpsImage& image_;
+    const char* location_;
+    cmnRef<cmnStream> stream_;
+    xpsBytes input_;
+    xpsCodecJump jump_;
+    jpeg_decompress_struct codec_{};
+    jpeg_error_mgr errors_{};
+    jpeg_source_mgr source_{};
+    jpeg_progress_mgr progress_{};
+    bool ended_ = false;    // the stream has
+    bool damaged_ = false;  // and an event tells
+    bool cut_ = false;
+    bool needsEnd_ = false;
+};
+
+// --- header ---
+
+struct Marker {
+    const uint8_t* data;
+    uint32_t size;
+
+    bool begins(std::string_view text) const {
+        return size >= text.size() && !std::memcmp(data, text.data(), text.size());
+    }
+};
+
+template <class Each>
+void eachMarker(const jpeg_decompress_struct& codec, int code, Each&& each) {
+    for (const jpeg_marker_struct* marker = codec.marker_list; marker; marker = marker->next)
+        if (marker->marker == code)
+            each(Marker{marker->data, marker->data_length});
+}
+
+// Empty unless all pieces are there.
+void readProfile(const jpeg_decompress_struct& codec, xpsImageInfo& info) {
+    constexpr uint32_t head = 14;
+    Marker pieces[256] = {};
+    uint32_t found = 0, total = 0;
+    uint64_t size = 0;
+    bool good = true;
+    eachMarker(codec, JPEG_APP0 + 2, [&](const Marker& marker) {
+        if (marker.size < head || !marker.begins({"ICC_PROFILE\0", 12}))
+            return;
+        Marker& piece = pieces[marker.data[12]];
+        good = good && !piece.data && (!found || total == marker.data[13]);
+        total = marker.data[13];
+        piece = {marker.data + head, marker.size - head};
+        size += piece.size;
+        ++found;
+    });
+    if (!good || found != total || !size)
+        return;
+    info.profile.reserve(size);
+    for (uint32_t i = 1; i <= total; ++i) {
+        if (!pieces[i].data) {
+            info.profile.clear();
+            return;
+        }
+        info.profile.insert(info.profile.end(), pieces[i].data, pieces[i].data + pieces[i].size);
+    }
+}
+
+// Numbers of an Exif block; what lies outside it reads as 0.
+class Exif {
+  public:
+    explicit Exif(const Marker& block)
+        : data_(block.data), size_(block.size), big_(block.begins("MM")) {}
+
+    uint32_t at(uint64_t offset, uint32_t bytes) const {
+        if (offset + bytes > size_)
+            return 0;
+        uint32_t value = 0;
+        for (uint32_t i = 0; i < bytes; ++i)
+            value |= uint32_t{data_[offset + i]} << 8 * (big_ ? bytes - 1 - i : i);
+        return value;
+    }
+    // 0 for what is no number.
+    double rational(uint64_t offset) const {
+        const double divisor = at(offset + 4, 4);
+        return divisor > 0 ? at(offset, 4) / divisor : 0;
+    }
+    bool has(uint64_t offset, uint64_t bytes) const { return offset + bytes <= size_; }
+
+  private:
+    const uint8_t* data_;
+    uint64_t size_;
+    bool big_;
+};
+
+void readExif(const Exif& exif, xpsImageInfo& info) {
+    constexpr uint32_t entrySize = 12;
+    const uint64_t directory = exif.at(4, 4);
+    const uint32_t entries = exif.at(directory, 2);
+    double x = 0, y = 0;
+    for (uint32_t i = 0; i < entries; ++i) {
+        const uint64_t entry = directory + 2 + uint64_t{i} * entrySize;
+        if (!exif.has(entry, entrySize))
+            break;
+        const uint32_t value = exif.at(entry + 8, exif.at(entry + 2, 2) == 3 ? 2 : 4);
+        switch (exif.at(entry, 2)) {
+            case 262:  // PhotometricInterpretation
+                if (value == 2)
+                    info.format.flags |= xpsPixelMinIsWhite;
+                break;
+            case 282:
+                x = exif.rational(value);
+                break;
+            case 283:
+                y = exif.rational(value);
+                break;
+            case 296:  // ResolutionUnit
+                if (value == 3) {
+                    x *= 2.54;
+                    y *= 2.54;
+                }
+                break;
+        }
+    }
+    if (x > 0)
+        info.xRes = xpsImageResolution(x);
+    if (y > 0)
+        info.yRes = xpsImageResolution(y);
+}
+
+void readFormat(const jpeg_decompress_struct& codec, xpsPixelFormat& format) {
+    const J_COLOR_SPACE space = codec.jpeg_color_space;
+    const int channels = codec.num_components;
+    if (channels == 1 && space == JCS_GRAYSCALE)
+        format.flags |= xpsPixelGray;
+    else if (channels == 3 && (space == JCS_RGB || space == JCS_YCbCr))
+        format.flags |= xpsPixelRgb;
+    else if (channels == 4 && (space == JCS_CMYK || space == JCS_YCCK))
+        format.flags |= xpsPixelCmyk;
+    else
+        return;
+    format.channels = static_cast<uint32_t>(channels);
+    format.bitsPerChannel = 8;
+    format.bitsPerPixel = 8 * format.channels;
+}
+
+// --- rows ---
+
+class Reader : public xpsImageReader {
+  public:
+    Reader(xpsImage& image, const xpsImageInfo& info)
+        : xpsImageReader(info.height), file_(image, "xpsImageJpeg::decode") {
+        jpeg_decompress_struct& codec = file_.codec();
+        file_.readHeader(false);
+        if (codec.image_width != info.width || codec.image_height != info.height)
+            xpsImageFail(image, 6, "xpsImageJpeg::decode", "%ls: JPEG has changed");
+        // Whoever writes inks with an Adobe marker writes them inverted, as YCCK or as they are.
+        complement_ = codec.out_color_space == JCS_CMYK && codec.saw_Adobe_marker;
+        rowBytes_ = info.format.rowBytes(info.width);
+        codec.dct_method = JDCT_IFAST;
+        codec.do_fancy_upsampling = FALSE;
+        // Every block takes at least a bit.
+        uint64_t size;
+        if (!codec.arith_code && image.querySize(size) &&
+            uint64_t{info.width} * info.height / 64 > size * 8)
+            xpsImageFail(image, 6, "xpsImageJpeg::decode",
+                         "%ls: JPEG data ends before the image does");
+        // Coefficients of 16 bits for the whole image, or buffers for some rows of blocks.
+        const bool scans = jpeg_has_multiple_scans(&codec);
+        const uint64_t rows = scans ? 2 * uint64_t{height} : 48;
+        memory_ = inputSize + rows * rowBytes_;
+        if (scans || codec.arith_code)
+            file_.needEnd();
+        file_.run([&] { jpeg_start_decompress(&codec); });
+    }
+
+    uint64_t memory() const override { return memory_; }
+
+  protected:
+    void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
+        jpeg_decompress_struct& codec = file_.codec();
+        while (count) {
+            JSAMPROW lines[16];
+            const uint32_t wanted = std::min<uint32_t>(count, std::size(lines));
+            for (uint32_t i = 0; i < wanted; ++i)
+                lines[i] = rows + i * stride;
+            volatile JDIMENSION got = 0;
+            file_.run([&] { got = jpeg_read_scanlines(&codec, lines, wanted); });
+            if (complement_)
+                for (uint32_t i = 0; i < got; ++i)
+                    std::transform(lines[i], lines[i] + rowBytes_, lines[i],
+                                   [](uint8_t v) { return static_cast<uint8_t>(~v); });
+            rows += got * stride;
+            count -= got;
+        }
+    }
+
+  private:
+    Decompressor file_;
+    uint64_t rowBytes_;
+    uint64_t memory_;
+    bool complement_;
+};
+
+class Jpeg : public xpsImageCore {
+  public:
+    void queryInfo(xpsImage& image, xpsImageInfo& info) const override {
+        static constexpr char location[] = "xpsImageJpeg::queryInfo";
+        Decompressor file(image, location);
+        const jpeg_decompress_struct& codec = file.codec();
+        file.readHeader(true);
+        info.width = codec.image_width;
+        info.height = codec.image_height;
+        if (codec.density_unit && codec.X_density && codec.Y_density) {
+            const float perInch = codec.density_unit == 1 ? 1.0f : 2.54f;
+            info.xRes = xpsImageResolution(codec.X_density * perInch);
+            info.yRes = xpsImageResolution(codec.Y_density * perInch);
+        }
+        eachMarker(codec, JPEG_APP0 + 1, [&](const Marker& marker) {
+            constexpr uint32_t head = 6;
+            if (marker.size > head && marker.begins({"Exif\0", 5}))
+                readExif(Exif({marker.data + head, marker.size - head}), info);
+        });
+        readProfile(codec, info);
+        readFormat(codec, info.format);
+        if (!info.format.channels)
+            xpsImageFail(image, 1, location, "%ls: Unknown jpeg format; cs=%d comps=%d",
+                         static_cast<int>(codec.jpeg_color_space), codec.num_components);
+    }
+    std::unique_ptr<xpsImageReader> open(xpsImage& image, const xpsImageInfo& info) const override {
+        return std::make_unique<Reader>(image, info);
+    }
+};
+
+}  // namespace
+
+const xpsImageCore& xpsImageJpeg() {
+    static const Jpeg core;
+    return core;
+}

@@ -1,0 +1,104 @@
+#include "resource_parts/test_images.h"
+
+namespace {
+
+// The alpha of an image, as a tool would write it.
+Pixmap alphaOf(xpsImage& image) {
+    const Decoded decoded = decodeWhole(image);
+    const xpsImageInfo& info = *image.info();
+    const xpsPixelFormat& format = info.format;
+    const bool plane = format.has(xpsPixelAlphaPlane);
+    const uint32_t bits = !plane ? format.bitsPerChannel : format.has(xpsPixelAlphaMask) ? 1 : 8;
+    Pixmap map{info.width, info.height, 1, (1u << bits) - 1, {}};
+    for (uint32_t y = 0; y < info.height; ++y)
+        for (uint32_t x = 0; x < info.width; ++x)
+            map.samples.push_back(static_cast<uint16_t>(
+                plane ? bitsAt(&decoded.alpha[y * decoded.alphaStride], bits * x, bits)
+                      : bitsAt(&decoded.pixels[y * decoded.stride],
+                               uint64_t{format.bitsPerPixel} * (x + 1) - bits, bits)));
+    return map;
+}
+
+}  // namespace
+
+TEST_CASE("PNG images of every kind decode as pngtopnm does") {
+    struct Case {
+        const char* name;
+        uint32_t channels, highest, steps;
+        const char* options;
+        uint32_t flags, bitsPerPixel;
+    };
+    constexpr Case cases[] = {
+        {"gray 1", 1, 1, 2, "", xpsPixelBilevel, 1},
+        {"gray 2", 1, 3, 4, "", xpsPixelGray, 2},
+        {"gray 4", 1, 15, 16, "-interlace", xpsPixelGray | xpsPixelInterlaced, 4},
+        {"gray 8", 1, 255, 256, "", xpsPixelGray, 8},
+        {"gray 16", 1, 65535, 65536, "", xpsPixelGray, 16},
+        {"color 8", 3, 255, 256, "", xpsPixelRgb, 24},
+        {"color 8 interlaced", 3, 255, 256, "-interlace", xpsPixelRgb | xpsPixelInterlaced, 24},
+        {"color 16", 3, 65535, 65536, "", xpsPixelRgb, 48},
+        {"palette 4", 3, 255, 2, "", xpsPixelRgb | xpsPixelIndexed, 4},
+        {"palette 8", 3, 255, 5, "-interlace", xpsPixelRgb | xpsPixelIndexed | xpsPixelInterlaced,
+         8},
+        {"gray with alpha", 1, 255, 256, "-force -alpha=alpha.pgm", xpsPixelGray | xpsPixelAlpha,
+         16},
+        {"color with alpha 16", 3, 65535, 65536, "-force -alpha=alpha16.pgm",
+         xpsPixelRgb | xpsPixelAlpha, 64},
+        {"transparent gray", 1, 255, 9, "-force -transparent=gray50", xpsPixelGray, 8},
+        {"transparent color", 3, 255, 3, "-force -transparent=white", xpsPixelRgb, 24},
+        {"transparent color 16", 3, 65535, 3, "-force -transparent=white", xpsPixelRgb, 48},
+        {"transparent palette", 3, 255, 2, "-transparent=white", xpsPixelRgb | xpsPixelIndexed, 4},
+        {"palette with alpha", 3, 255, 2, "-alpha=few.pgm", xpsPixelRgb | xpsPixelIndexed, 8},
+    };
+    TestFolder folder;
+    TestImages images;
+    const uint32_t width = 203, height = 97;
+    folder.write("alpha.pgm", writePixmap(testPixmap(width, height, 1, 255)));
+    folder.write("alpha16.pgm", writePixmap(testPixmap(width, height, 1, 65535)));
+    folder.write("few.pgm", writePixmap(testPixmap(width, height, 1, 255, 4)));
+    for (const Case& c : cases) {
+        INFO(std::string(c.name));
+        folder.write("in.pnm",
+                     writePixmap(testPixmap(width, height, c.channels, c.highest, c.steps)));
+        REQUIRE(folder.run("pnmtopng " + std::string(c.options) +
+                           " in.pnm > a.png 2> log && pngtopnm a.png > a.pnm 2> log && "
+                           "pngtopnm -alpha a.png > a.pgm 2> log"));
+        const auto image = images.open(opcKindPng, folder.read("a.png"));
+        REQUIRE(image->info());
+        const xpsPixelFormat& format = image->info()->format;
+        CHECK((format.flags & c.flags) == c.flags);
+        CHECK(format.bitsPerPixel == c.bitsPerPixel);
+        CHECK(colorsOf(*image) == readPixmap(folder.read("a.pnm")));
+        if (*c.options && !format.has(xpsPixelInterlaced)) {
+            CHECK(image->isAlpha());
+            // Tools differ in the range that they give to a mask.
+            Pixmap alpha = alphaOf(*image), expected = readPixmap(folder.read("a.pgm"));
+            for (Pixmap* map : {&alpha, &expected})
+                for (uint16_t& sample : map->samples)
+                    sample = static_cast<uint16_t>(sample * 65535u / map->highest);
+            // pngtopnm takes the wrong pixels for the transparent colour, which is white here.
+            if (c.channels == 3 && !format.has(xpsPixelIndexed) && format.has(xpsPixelAlphaPlane)) {
+                const Pixmap colors = readPixmap(folder.read("a.pnm"));
+                for (size_t i = 0; i < expected.samples.size(); ++i)
+                    expected.samples[i] =
+                        std::all_of(&colors.samples[3 * i], &colors.samples[3 * i] + 3,
+                                    [&](uint16_t sample) { return sample == colors.highest; })
+                            ? 0
+                            : 65535;
+            }
+            CHECK(alpha.samples == expected.samples);
+        }
+        checkRectangles(*image);
+    }
+}
+
+TEST_CASE("damaged PNG images fail with an event") {
+    TestFolder folder;
+    for (const char* options : {"", "-interlace", "-transparent=white"}) {
+        INFO(std::string(options));
+        folder.write("in.pnm", writePixmap(testPixmap(90, 70, 3, 255, 2)));
+        REQUIRE(folder.run("pnmtopng " + std::string(options) + " in.pnm > a.png 2> log"));
+        // A chunk whose type is altered may be passed over.
+        CHECK(checkDamage(opcKindPng, folder.read("a.png")) <= 1);
+    }
+}

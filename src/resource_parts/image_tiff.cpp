@@ -1,0 +1,385 @@
+// TIFF through libtiff, whose file is the part's stream. Rows come out one by one, so that a strip
+// may be as long as the image. Where a file keeps each channel in strips of its own, one libtiff
+// handle a channel goes through them side by side.
+#include <tiffio.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "package/archive_parts.h"
+#include "resource_parts/image_core.h"
+
+namespace {
+
+constexpr tmsize_t largestBlock = tmsize_t{1} << 30;
+
+// A TIFF file over a stream; its first error is kept for the event.
+class File {
+  public:
+    File(xpsImage& image, const char* location, cmnRef<cmnStream> stream, const char* mode)
+        : image_(image), location_(location), stream_(std::move(stream)), writes_(*mode == 'w') {
+        TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
+        if (!options)
+            throw std::bad_alloc();
+        TIFFOpenOptionsSetMaxSingleMemAlloc(options, largestBlock);
+        TIFFOpenOptionsSetErrorHandlerExtR(options, keepMessage, this);
+        TIFFOpenOptionsSetWarningHandlerExtR(
+            options, [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
+        tiff_ = TIFFClientOpenExt(
+            "image", mode, this, read, write, seek, [](thandle_t) { return 0; }, size, nullptr,
+            nullptr, options);
+        TIFFOpenOptionsFree(options);
+        if (!tiff_)
+            fail("Unable to create tiff image object");
+    }
+    ~File() { TIFFClose(tiff_); }
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+
+    operator TIFF*() const noexcept { return tiff_; }
+
+    [[noreturn]] void fail(const char* what) const {
+        xpsImageFail(image_, 6, location_, "%ls: %s. %s", what, message_);
+    }
+
+    template <class Value>
+    Value get(uint32_t tag, Value otherwise) const {
+        Value value;
+        return TIFFGetField(tiff_, tag, &value) ? value : otherwise;
+    }
+    template <class... Values>
+    void set(uint32_t tag, Values... values) {
+        if (!TIFFSetField(tiff_, tag, values...))
+            fail("Failed to write image");
+    }
+
+  private:
+    static int keepMessage(TIFF*, void* self, const char*, const char* format, va_list args) {
+        char* message = static_cast<File*>(self)->message_;
+        if (!*message)
+            std::vsnprintf(message, sizeof message_, format, args);
+        return 1;
+    }
+    static cmnStream& streamOf(thandle_t handle) { return *static_cast<File*>(handle)->stream_; }
+    static tmsize_t read(thandle_t handle, void* to, tmsize_t n) {
+        return xpsCodecRead(streamOf(handle), to, static_cast<uint64_t>(n));
+    }
+    static tmsize_t write(thandle_t handle, void* from, tmsize_t n) {
+        return xpsCodecWrite(streamOf(handle), from, static_cast<uint64_t>(n)) ? n : -1;
+    }
+    static toff_t seek(thandle_t handle, toff_t offset, int origin) try {
+        cmnStream& stream = streamOf(handle);
+        const auto wanted = static_cast<int64_t>(offset);
+        int64_t reached = stream.seek(wanted, static_cast<uint32_t>(origin));
+        // What a directory points to is written before it, with a gap that the directory fills.
+        if (reached < 0 && static_cast<File*>(handle)->writes_ && origin == SEEK_SET) {
+            static constexpr uint8_t zeros[4096] = {};
+            const int64_t gap = wanted - stream.seek(0, cmnFromEnd);
+            if (gap > 0 && gap <= int64_t{sizeof zeros} &&
+                stream.writeAll(zeros, static_cast<uint64_t>(gap)))
+                reached = wanted;
+        }
+        return static_cast<toff_t>(reached);
+    } catch (const std::exception&) {
+        return static_cast<toff_t>(-1);
+    }
+    static toff_t size(thandle_t handle) try {
+        uint64_t size;
+        return streamOf(handle).getSize(&size) ? size : 0;
+    } catch (const std::exception&) {
+        return 0;
+    }
+
+    xpsImage& image_;
+    const char* location_;
+    cmnRef<cmnStream> stream_;
+    bool writes_;
+    char message_[160] = "";
+    TIFF* tiff_;
+};
+
+// --- header ---
+
+struct Layout {
+    uint16_t samples, bits, compression, photometric, sampleFormat;
+
+    explicit Layout(const File& file)
+        : samples(file.get<uint16_t>(TIFFTAG_SAMPLESPERPIXEL, 1)),
+          bits(file.get<uint16_t>(TIFFTAG_BITSPERSAMPLE, 1)),
+          compression(file.get<uint16_t>(TIFFTAG_COMPRESSION, COMPRESSION_NONE)),
+          sampleFormat(file.get<uint16_t>(TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT)) {
+        const bool fax =
+            compression >= COMPRESSION_CCITTRLE && compression <= COMPRESSION_CCITTFAX4;
+        const uint16_t likely = samples == 3   ? PHOTOMETRIC_RGB
+                                : samples == 4 ? PHOTOMETRIC_SEPARATED
+                                : fax          ? PHOTOMETRIC_MINISWHITE
+                                               : PHOTOMETRIC_MINISBLACK;
+        photometric = file.get<uint16_t>(TIFFTAG_PHOTOMETRIC, likely);
+        if (photometric == PHOTOMETRIC_MINISBLACK && compression == COMPRESSION_CCITTRLE)
+            photometric = PHOTOMETRIC_MINISWHITE;
+    }
+
+    // 0 for images that are not read.
+    uint32_t colors() const {
+        switch (photometric) {
+            case PHOTOMETRIC_MINISWHITE:
+            case PHOTOMETRIC_MINISBLACK:
+            case PHOTOMETRIC_PALETTE:
+                return 1;
+            case PHOTOMETRIC_RGB:
+                return 3;
+            case PHOTOMETRIC_SEPARATED:
+                return 4;
+            default:
+                return 0;
+        }
+    }
+    uint32_t flags() const {
+        switch (photometric) {
+            case PHOTOMETRIC_MINISWHITE:
+                return (bits == 1 ? xpsPixelBilevel : xpsPixelGray) | xpsPixelMinIsWhite;
+            case PHOTOMETRIC_MINISBLACK:
+                return bits == 1 ? xpsPixelBilevel : xpsPixelGray;
+            case PHOTOMETRIC_PALETTE:
+                return xpsPixelRgb | xpsPixelIndexed;
+            case PHOTOMETRIC_RGB:
+                return xpsPixelRgb;
+            default:
+                return xpsPixelCmyk;
+        }
+    }
+    // Integers of 1 to 16 bits, and floating point.
+    bool bitsGood() const {
+        if (sampleFormat == SAMPLEFORMAT_IEEEFP)
+            return (bits == 16 || bits == 32) && photometric != PHOTOMETRIC_PALETTE &&
+                   photometric != PHOTOMETRIC_MINISWHITE;
+        return sampleFormat != SAMPLEFORMAT_INT && bits && bits <= 16 && !(bits & (bits - 1));
+    }
+};
+
+void readPalette(const File& file, xpsImageInfo& info) {
+    uint16_t* maps[3];
+    if (!TIFFGetField(file, TIFFTAG_COLORMAP, &maps[0], &maps[1], &maps[2]))
+        return;
+    info.palette.resize(size_t{1} << info.format.bitsPerChannel);
+    for (size_t i = 0; i < info.palette.size(); ++i) {
+        pntColor_t& color = info.palette[i];
+        color.channels = 3;
+        color.flags = pntColor16Bit;
+        for (int channel = 0; channel < 3; ++channel)
+            color.samples16[channel] = maps[channel][i];
+    }
+}
+
+// --- rows ---
+
+class Reader : public xpsImageReader {
+  public:
+    Reader(xpsImage& image, const xpsImageInfo& info)
+        : xpsImageReader(info.height), rowBytes_(info.format.rowBytes(info.width)) {
+        open(image);
+        const Layout layout(*files_[0]);
+        const uint32_t channels = info.format.channels;
+        const bool separate = channels > 1 && files_[0]->get<uint16_t>(TIFFTAG_PLANARCONFIG, 0) ==
+                                                  PLANARCONFIG_SEPARATE;
+        sampleBytes_ = layout.bits / 8;
+        if (separate && !sampleBytes_)
+            files_[0]->fail("Separate planes of packed samples are not supported");
+        for (uint32_t i = 1; separate && i < channels; ++i)
+            open(image);
+        const uint64_t planeRow = separate ? uint64_t{info.width} * sampleBytes_ : rowBytes_;
+        if (files_[0]->get<uint32_t>(TIFFTAG_IMAGEWIDTH, 0) != info.width ||
+            files_[0]->get<uint32_t>(TIFFTAG_IMAGELENGTH, 0) != info.height ||
+            TIFFScanlineSize64(*files_[0]) != planeRow)
+            files_[0]->fail("Rows are not of the size that the header states");
+        if (separate)
+            plane_.resize(planeRow);
+
+        rowsPerStrip_ =
+            std::clamp(files_[0]->get<uint32_t>(TIFFTAG_ROWSPERSTRIP, height), 1u, height);
+        compressed_ = layout.compression != COMPRESSION_NONE;
+        if (layout.photometric == PHOTOMETRIC_MINISWHITE && layout.bits > 4)
+            invert_ = channels == 1      ? ~uint64_t{0}
+                      : layout.bits == 8 ? 0x00FF00FF00FF00FF
+                                         : 0x0000FFFF0000FFFF;
+    }
+
+    uint64_t memory() const override { return rowsPerStrip_ * rowBytes_ + plane_.size(); }
+
+  protected:
+    uint32_t passRows(uint32_t row) override {
+        return compressed_ ? std::max(next(), row - row % rowsPerStrip_) : row;
+    }
+    void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
+        for (uint32_t y = next(); count; ++y, --count, rows += stride) {
+            if (plane_.empty())
+                readRow(0, rows, y);
+            else
+                for (uint32_t i = 0; i < files_.size(); ++i)
+                    readPlane(i, rows, y);
+            if (invert_)
+                invert(rows);
+        }
+    }
+
+  private:
+    void open(xpsImage& image) {
+        static constexpr char location[] = "xpsImageTiff::decode";
+        files_.push_back(std::make_unique<File>(
+            image, location, xpsImageStream(image, opcOpenRead | opcOpenRandom, location), "rm"));
+    }
+    void readRow(uint32_t file, uint8_t* row, uint32_t y) {
+        if (TIFFReadScanline(*files_[file], row, y, static_cast<uint16_t>(file)) < 0)
+            files_[file]->fail("Failed to decode image");
+    }
+    void readPlane(uint32_t channel, uint8_t* row, uint32_t y) {
+        readRow(channel, plane_.data(), y);
+        const size_t step = files_.size() * sampleBytes_;
+        row += channel * sampleBytes_;
+        for (size_t at = 0; at < plane_.size(); at += sampleBytes_, row += step)
+            std::memcpy(row, &plane_[at], sampleBytes_);
+    }
+    void invert(uint8_t* row) const {
+        uint64_t at = 0;
+        for (; at + 8 <= rowBytes_; at += 8) {
+            uint64_t word;
+            std::memcpy(&word, row + at, 8);
+            word ^= invert_;
+            std::memcpy(row + at, &word, 8);
+        }
+        for (uint32_t i = 0; at < rowBytes_; ++at, ++i)
+            row[at] ^= static_cast<uint8_t>(invert_ >> 8 * i);
+    }
+
+    std::vector<std::unique_ptr<File>> files_;  // one, or one for each channel
+    uint64_t rowBytes_;
+    uint32_t sampleBytes_;
+    uint32_t rowsPerStrip_;
+    bool compressed_;
+    uint64_t invert_ = 0;  // the bits that white-is-zero turns round
+    xpsBytes plane_;
+};
+
+class Tiff : public xpsImageCore {
+  public:
+    void queryInfo(xpsImage& image, xpsImageInfo& info) const override;
+    std::unique_ptr<xpsImageReader> open(xpsImage& image, const xpsImageInfo& info) const override {
+        return std::make_unique<Reader>(image, info);
+    }
+    void encode(xpsImage& image, cmnStream& stream, const xpsImageInfo& info,
+                const xpsImageRows& pixels, const xpsImageRows& alpha) const override;
+};
+
+void Tiff::queryInfo(xpsImage& image, xpsImageInfo& info) const {
+    static constexpr char location[] = "xpsImageTiff::queryInfo";
+    const File file(image, location, xpsImageStream(image, opcOpenRead | opcOpenRandom, location),
+                    "rm");
+    if (TIFFIsTiled(file))
+        xpsImageFail(image, 4, location, "%ls: TIFF in tiles is not supported");
+    info.width = file.get<uint32_t>(TIFFTAG_IMAGEWIDTH, 0);
+    if (!info.width)
+        xpsImageFail(image, 6, location, "%ls: TIFF missing ImageWidth field.");
+    info.height = file.get<uint32_t>(TIFFTAG_IMAGELENGTH, 0);
+    if (!info.height)
+        xpsImageFail(image, 6, location, "%ls: TIFF missing ImageLength field.");
+
+    const Layout layout(file);
+    const uint32_t colors = layout.colors();
+    if (!colors || layout.samples < colors)
+        xpsImageFail(image, 1, location,
+                     "%ls: TIFF has invalid PhotometricInterpretation field (%i) with %i "
+                     "components.",
+                     layout.photometric, layout.samples);
+    if (!layout.bitsGood())
+        xpsImageFail(image, 4, location, "%ls: TIFF has samples of %i bits, format %i", layout.bits,
+                     layout.sampleFormat);
+    xpsPixelFormat& format = info.format;
+    format.flags = layout.flags();
+    if (const uint32_t extra = layout.samples - colors) {
+        uint16_t count = 0;
+        uint16_t* types = nullptr;
+        if (extra > 1)
+            xpsImageFail(image, 4, location, "%ls: TIFF has more than 1 extra sample: %i.", extra);
+        if (!TIFFGetField(file, TIFFTAG_EXTRASAMPLES, &count, &types) || !count)
+            xpsImageFail(image, 1, location,
+                         "%ls: Extra sample needed, but no ExtraSamples field in the TIFF.");
+        format.flags |= xpsPixelAlpha;
+        if (types[0] == EXTRASAMPLE_ASSOCALPHA)
+            format.flags |= xpsPixelPremultiplied;
+    }
+    if (layout.sampleFormat == SAMPLEFORMAT_IEEEFP)
+        format.flags |= layout.bits == 16 ? xpsPixelHalf : xpsPixelFloat;
+    if (layout.compression != COMPRESSION_NONE)
+        format.flags |= xpsPixelCompressed;
+    format.channels = layout.samples;
+    format.bitsPerChannel = layout.bits;
+    format.bitsPerPixel = format.channels * layout.bits;
+    if (format.has(xpsPixelIndexed)) {
+        readPalette(file, info);
+        if (info.palette.empty())
+            xpsImageFail(image, 1, location, "%ls: Indexed TIFF without ColorMap field");
+    }
+
+    const double perInch =
+        file.get<uint16_t>(TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH) == RESUNIT_CENTIMETER ? 2.54 : 1;
+    info.xRes = xpsImageResolution(file.get<float>(TIFFTAG_XRESOLUTION, 0) * perInch);
+    info.yRes = xpsImageResolution(file.get<float>(TIFFTAG_YRESOLUTION, 0) * perInch);
+    uint32_t size = 0;
+    const uint8_t* profile = nullptr;
+    if (TIFFGetField(file, TIFFTAG_ICCPROFILE, &size, &profile) && profile)
+        info.profile.assign(profile, profile + size);
+}
+
+void Tiff::encode(xpsImage& image, cmnStream& stream, const xpsImageInfo& info,
+                  const xpsImageRows& pixels, const xpsImageRows& alpha) const {
+    static constexpr char location[] = "xpsImageTiff::encode";
+    const xpsPixelFormat& format = info.format;
+    const uint32_t colors = format.has(xpsPixelRgb) ? 3 : format.has(xpsPixelGray) ? 1 : 0;
+    const uint32_t samples = format.channels + (alpha.data ? 1 : 0);
+    const uint32_t extra = format.has(xpsPixelAlpha | xpsPixelAlphaPlane) ? 1 : 0;
+    if (!colors || format.has(xpsPixelIndexed) || samples != colors + extra ||
+        format.bitsPerPixel != format.channels * format.bitsPerChannel ||
+        (alpha.data && format.bitsPerChannel != 8))
+        xpsImageFail(image, 4, location, "%ls: Unsupported encoding format. Flags: %i",
+                     format.flags);
+
+    File file(image, location, cmnRef<cmnStream>::share(&stream), "wm");
+    file.set(TIFFTAG_IMAGEWIDTH, info.width);
+    file.set(TIFFTAG_IMAGELENGTH, info.height);
+    file.set(TIFFTAG_BITSPERSAMPLE, format.bitsPerChannel);
+    file.set(TIFFTAG_SAMPLESPERPIXEL, samples);
+    if (extra) {
+        const uint16_t type =
+            format.has(xpsPixelPremultiplied) ? EXTRASAMPLE_ASSOCALPHA : EXTRASAMPLE_UNASSALPHA;
+        file.set(TIFFTAG_EXTRASAMPLES, 1, &type);
+    }
+    file.set(TIFFTAG_ROWSPERSTRIP, 1);
+    file.set(TIFFTAG_COMPRESSION, COMPRESSION_PACKBITS);
+    file.set(TIFFTAG_PHOTOMETRIC, colors == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK);
+    file.set(TIFFTAG_FILLORDER, FILLORDER_MSB2LSB);
+    file.set(TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+    file.set(TIFFTAG_XRESOLUTION, double{info.xRes});
+    file.set(TIFFTAG_YRESOLUTION, double{info.yRes});
+    file.set(TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
+
+    // libtiff may reorder the bytes of what it is given, so that it gets a copy.
+    xpsBytes row((uint64_t{info.width} * samples * format.bitsPerChannel + 7) / 8);
+    for (uint32_t y = 0; y < info.height; ++y) {
+        const uint8_t* from = pixels.data + y * pixels.stride;
+        if (alpha.data)
+            xpsMergeAlpha(info, from, alpha.data + y * alpha.stride, row.data());
+        else
+            std::memcpy(row.data(), from, row.size());
+        if (TIFFWriteEncodedStrip(file, y, row.data(), static_cast<tmsize_t>(row.size())) < 0)
+            file.fail("Failed to write image");
+    }
+    if (!TIFFFlush(file))
+        file.fail("Failed to write image");
+}
+
+}  // namespace
+
+const xpsImageCore& xpsImageTiff() {
+    static const Tiff core;
+    return core;
+}
