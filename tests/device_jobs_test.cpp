@@ -253,6 +253,30 @@ TEST_CASE("a device may rearrange the sides") {
     CHECK(job.events.find("a side that there is not") != std::string::npos);
 }
 
+TEST_CASE("two-sided jobs take as many sheets as they need") {
+    const std::string front = F("psk:PageForceFrontSide", O("psk:ForceFrontSide"));
+    const std::string twice =
+        Init("psk:DocumentCopiesAllPages", V(2)) + F("psk:DocumentCollate", O("psk:Uncollated"));
+    const std::string leavesBackOut = "answer.CAPS=0x100080";
+    const struct {
+        const char* pages;
+        std::string ticket;
+        std::string recorder;
+        const char* printed;
+    } cases[] = {
+        {"ab", front, "answer.CAPS=0x80", "a. b. "},
+        {"a", twice, "answer.CAPS=0x80", "a. a. "},
+        {"a", twice, leavesBackOut, "a a "},
+        {".", twice, leavesBackOut, ". . "},
+    };
+    for (const auto& [pages, ticket, recorder, printed] : cases) {
+        CAPTURE(recorder);
+        Job job(documentOf(pages, kDuplex + ticket));
+        CHECK(job.run(recorder));
+        CHECK(pagesOf(job.data) == printed);
+    }
+}
+
 TEST_CASE("print tickets reach modules that want them") {
     Job job(documentOf("a", kDuplex));
     REQUIRE(job.run("answer.OPTIONS=0x80"));

@@ -279,7 +279,7 @@ bool rovOut::blankSheet(xpsPage& page, ptTicket* ticket, uint32_t copies) {
                                               info.inputBin, info.mediaType, info.duplex, copies));
     }
     const ptDuplex* const duplex = ticket ? ptDuplex::of(*ticket) : nullptr;
-    const bool isTwoSided = duplex && duplex->code() != ptOneSided;
+    const bool isTwoSided = duplex && duplex->code() != ptOneSided && !page.has(xpsPageSingleSide);
     return sheetBegin(page, ticket, copies) && blankSide(page, ticket) &&
            (!isTwoSided || blankSide(page, ticket)) && sheetEnd();
 }

@@ -16,8 +16,8 @@
 #include "raster/color_manager.h"
 #include "ticket/settings/duplex.h"
 #include "ticket/settings/job.h"
-#include "ticket/settings/sheet.h"
 #include "xps/document.h"
+#include "xps/layout/stage.h"
 #include "xps/package.h"
 #include "xps/page_profiles.h"
 
@@ -177,9 +177,10 @@ bool rovConsumer::documentEnd() {
 
 // ---------------------------------------------------------------------------------------- sheets
 
-bool rovConsumer::isTwoSided(const ptTicket* ticket) {
-    const ptDuplex* const duplex = ticket ? ptDuplex::of(*ticket) : nullptr;
-    return duplex && duplex->code() != ptOneSided && !output_.hasManualDuplex();
+bool rovConsumer::isTwoSided(const Side& side) {
+    const ptDuplex* const duplex = side.ticket ? ptDuplex::of(*side.ticket) : nullptr;
+    return duplex && duplex->code() != ptOneSided && !side.page->has(xpsPageSingleSide) &&
+           !output_.hasManualDuplex();
 }
 
 void rovConsumer::sheetBegin(const Side& side) {
@@ -212,8 +213,8 @@ void rovConsumer::sheetEnd() {
     sheetOpen_ = backPending_ = false;
 }
 
-void rovConsumer::sideDone(const ptTicket* ticket) {
-    if (!backPending_ && isTwoSided(ticket))
+void rovConsumer::sideDone(const Side& side) {
+    if (!backPending_ && isTwoSided(side))
         backPending_ = true;
     else
         sheetEnd();
@@ -227,7 +228,7 @@ void rovConsumer::sideBlank(Side side) {
             return blankSheet(front);  // for both sides
         if (!output_.queryMediaFormat(*side.page, ticket))
             throw cmnException(location, "Failed to query media; err: %d", output_.status);
-        if (isTwoSided(ticket))
+        if (isTwoSided(side))
             held_ = std::move(side);
         else
             blankSheet(side);
@@ -243,7 +244,7 @@ void rovConsumer::sideBlank(Side side) {
         throw cmnException(location, "Failed to emit a blank side; uri: %ls, err: %d",
                            side.page->name(), output_.status);
     }
-    sideDone(ticket);
+    sideDone(side);
 }
 
 // ----------------------------------------------------------------------------------------- pages
@@ -272,8 +273,7 @@ void rovConsumer::print(Side side) {
     const cmnVec2 size = side.page->mediaSize(ticket, true);
     configuration_.setEvaluationContext(side.page->number(), cmnRoundToInt(size.x),
                                         cmnRoundToInt(size.y));
-    const auto* const front = ticket ? ticket->get<ptPageForceFront>() : nullptr;
-    if (front && front->code() == ptForceFrontSide) {
+    if (xpsStartsSheet(*side.page, ticket)) {
         sheetEnd();
         if (redrive_)
             return;
@@ -284,7 +284,7 @@ void rovConsumer::print(Side side) {
         setUpColors(side);
         const rovSideContext context{output_, colors_, configuration_, memory_, progress_};
         if (rovDrawSide(context, *side.page, side.ticket.get(), backPending_ || duplexFlip_))
-            return sideDone(ticket);
+            return sideDone(side);
     }
     sideBlank(std::move(side));
 }

@@ -61,7 +61,7 @@ class rovConsumer final : public xpsConsumer {
     void clear();
     void purgeNow();
     bool sendPrinterAddress();
-    bool isTwoSided(const ptTicket* ticket);
+    bool isTwoSided(const Side& side);
     // The output's answer to an event after which the device may want to start anew.
     bool allowRedrive(bool answer);
 
@@ -70,7 +70,7 @@ class rovConsumer final : public xpsConsumer {
     void sheetEnd();
     void blankSheet(const Side& side);
     void sideBlank(Side side);
-    void sideDone(const ptTicket* ticket);
+    void sideDone(const Side& side);
 
     void print(Side side);
     void setUpColors(const Side& side);
