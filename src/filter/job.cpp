@@ -11,9 +11,9 @@
 #include <memory>
 
 #include "bitmap/memory_budget.h"
-#include "filter/band_output.h"
 #include "filter/bitmap_output.h"
 #include "filter/device_module.h"
+#include "filter/device_output/band_output.h"
 #include "filter/job_log.h"
 #include "filter/part_factory.h"
 #include "filter/printer_choice.h"

@@ -7,7 +7,7 @@
 
 #include "bitmap/band.h"
 #include "config/config.h"
-#include "filter/device_output.h"
+#include "filter/device_output/output.h"
 #include "filter/media_format.h"
 #include "foundation/base64.h"
 #include "foundation/file_streams.h"

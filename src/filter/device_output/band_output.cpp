@@ -3,7 +3,7 @@
 // handed. Otherwise it is the host's, which comes back after the call and goes round: one block
 // while bands are handed over on the job's thread, two with the worker.
 
-#include "filter/band_output.h"
+#include "filter/device_output/band_output.h"
 
 #include <algorithm>
 #include <mutex>
@@ -11,7 +11,7 @@
 
 #include "bitmap/band.h"
 #include "config/config.h"
-#include "filter/device_output.h"
+#include "filter/device_output/output.h"
 #include "foundation/failure.h"
 #include "foundation/trace_log.h"
 #include "platform/system.h"

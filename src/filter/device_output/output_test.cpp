@@ -1,6 +1,6 @@
 // The output against a module that a test makes up. Whole jobs are in tests/device_jobs_test.cpp.
 
-#include "filter/device_output.h"
+#include "filter/device_output/output.h"
 
 #include <doctest/doctest.h>
 
@@ -8,7 +8,7 @@
 #include <map>
 
 #include "config/test_configuration.h"
-#include "filter/band_output.h"
+#include "filter/device_output/band_output.h"
 #include "foundation/failure.h"
 #include "foundation/file_streams.h"
 #include "foundation/progress.h"

@@ -7,7 +7,7 @@
 #include <map>
 #include <vector>
 
-#include "filter/device_output.h"
+#include "filter/device_output/output.h"
 #include "filter/media_format.h"
 #include "foundation/failure.h"
 #include "ticket/settings/duplex.h"

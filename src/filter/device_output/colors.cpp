@@ -7,7 +7,7 @@
 
 #include "bitmap/band.h"
 #include "bitmap/fill.h"
-#include "filter/device_output.h"
+#include "filter/device_output/output.h"
 #include "foundation/failure.h"
 #include "raster/color_encode.h"
 #include "resource_parts/profile.h"

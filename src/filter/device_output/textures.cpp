@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "filter/device_output.h"
+#include "filter/device_output/output.h"
 #include "foundation/failure.h"
 #include "raster/color_encode.h"
 #include "raster/texture.h"

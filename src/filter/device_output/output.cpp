@@ -2,7 +2,7 @@
 // it with each page. A question that it doesn't answer (IMO_ERR_BADQUERY, or no `query` function)
 // has a usual answer and is no failure.
 
-#include "filter/device_output.h"
+#include "filter/device_output/output.h"
 
 #include <algorithm>
 #include <cstring>

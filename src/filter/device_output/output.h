@@ -43,7 +43,8 @@ class rovModule {
 
 // Drives a device module for one job: tells it of the job's events and asks it for what it can
 // tell, convert and draw itself. How bands reach it is the matter of the derived classes
-// (band_output.h).
+// (band_output.h). The other files of this folder are this one class: its start and its questions
+// (output.cpp), events.cpp, colors.cpp, textures.cpp and side_order.cpp.
 //
 // For the job's thread; the module may write printer data and ask for cache purges on any.
 class rovOut : public pntOut {
