@@ -225,7 +225,7 @@ void Grouping::fill(xamlAnchor& anchor, const Items& items) {
     }
 }
 
-// Canvases that lost all children go, others get their bounds and feature bits anew.
+// Canvases that lost all children go, others get their bounds anew.
 void Grouping::tidy(xamlParent& parent) {
     for (xamlElement *child = parent.firstChild(), *next; child; child = next) {
         next = child->nextSibling();
@@ -242,7 +242,6 @@ void Grouping::tidy(xamlParent& parent) {
             if (!cmnRectIsEmpty(each->deviceBounds()))
                 bounds = cmnRectUnion(bounds, each->deviceBounds());
         canvas.setDeviceBounds(cmnRectIntersectTo(bounds, canvas.deviceBounds()));
-        canvas.featureBits(true);
     }
 }
 

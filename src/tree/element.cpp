@@ -17,8 +17,14 @@ void xamlElement::unlinkFromAnchor() {
 }
 
 uint32_t xamlElement::featureBits(bool recompute) {
-    if (recompute)
-        setFeatureBits(0);
+    if (recompute) {
+        for (const xamlUse<xamlBrush>& brush : brushes())
+            if (brush && brush->kind() == xamlKindVisualBrush)
+                brush->featureBits(true);
+        for (xamlElement* child = firstChild(); child; child = child->next_)
+            child->featureBits(true);
+        forgetFeatureBits();
+    }
     if ((flags_ & xamlFeatureAll) == 0)
         setFeatureBits(computeFeatureBits());
     return flags_ & xamlFeatureAll;

@@ -46,6 +46,8 @@ class xamlElement : public xamlNode {
 
     uint32_t featureBits(bool recompute = false) final;
     void setFeatureBits(uint32_t bits) noexcept { flags_ = (flags_ & ~0xFFFFu) | bits; }
+    // After the element itself has changed; what is below it keeps its bits.
+    void forgetFeatureBits() noexcept { setFeatureBits(0); }
 
     const cmnRect& deviceBounds() const override { return bounds_; }
     void setDeviceBounds(const cmnRect& bounds) noexcept { bounds_ = bounds; }

@@ -107,7 +107,8 @@ class xamlNode : public cmnHeapObject {
     virtual void instantiateShared(uint32_t /*mask*/) {}
     virtual void trackResources(xamlTrackSet& /*used*/) {}
 
-    // The node's summary; cached by elements until asked to compute it again.
+    // The node's summary; cached by elements until asked to compute it again, which goes down
+    // through children, brushes and their visuals.
     virtual uint32_t featureBits(bool /*recompute*/ = false) { return 0; }
 
     // Bounds in device pixels under a transform, cut to a rectangle; remembered as deviceBounds.

@@ -251,7 +251,7 @@ TEST_CASE("paths that share a visual brush don't take each other's content away"
     }
 }
 
-TEST_CASE("tiles too small to be seen become their mean colour" * doctest::should_fail()) {
+TEST_CASE("tiles too small to be seen become their mean colour") {
     Pictures page(40, 40);
     // Half of each tile is red, the rest lets the paper shine through.
     const std::string stripe = "<Path Fill='#FF0000' Data='M 0,0 H 5 V 10 H 0 Z'/>";

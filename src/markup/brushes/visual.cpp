@@ -96,10 +96,11 @@ void xamlVisualBrush::trackResources(xamlTrackSet& used) {
         visual->trackResources(used);
 }
 
-uint32_t xamlVisualBrush::featureBits(bool) {
+uint32_t xamlVisualBrush::featureBits(bool recompute) {
     if (!visual)
         return 0;
-    return visual->featureBits() | (opacity_ != 1.0f ? uint32_t{xamlFeatureTransparency} : 0) |
+    return visual->featureBits(recompute) |
+           (opacity_ != 1.0f ? uint32_t{xamlFeatureTransparency} : 0) |
            (tiny_ ? uint32_t{xamlFeatureMarkedVisual} : 0);
 }
 

@@ -65,7 +65,7 @@ xamlCanvas::xamlCanvas(xamlVisualProperties properties, bool aliased)
 xamlCanvas::xamlCanvas(const xamlCanvas& other, bool deep)
     : xamlVisualOf(other), aliased(other.aliased) {
     if (!deep) {
-        setFeatureBits(0);
+        forgetFeatureBits();
         return;
     }
     for (xamlElement* child = other.firstChild(); child; child = child->nextSibling())
@@ -79,7 +79,7 @@ xamlCanvas::xamlCanvas(const xamlCanvas& other, xamlStClone& walker, bool deep)
     const xamlScope scope(walker, resources.get());
     cloneOwn(other, walker);
     if (!deep) {
-        setFeatureBits(0);
+        forgetFeatureBits();
         return;
     }
     for (xamlElement* child = other.firstChild(); child; child = child->nextSibling())

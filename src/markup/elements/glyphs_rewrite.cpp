@@ -74,7 +74,7 @@ void xamlOptiBlackText(xamlStOptimize& walker, xamlStOptimize::iterator& at, voi
     black.value.flags = pntColor8Bit | pntColorReversed;
     auto& run = static_cast<xamlGlyphs&>(*at.current());
     run.fill() = cmnRef<xamlBrush>(xamlFactory::makeSolidColorBrush(black));
-    run.featureBits(true);
+    run.forgetFeatureBits();
 }
 
 void xamlOptiGreekVectorize(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {

@@ -170,7 +170,7 @@ class StrokeConversion {
             wrap();
         for (cmnRef<xamlPath>& path : added_)
             path_.parent()->insertChildAfter(path_, std::move(path));
-        path_.featureBits(true);
+        path_.forgetFeatureBits();
     }
     bool needsCanvas() const {
         return path_.opacity() != 1.0f || path_.opacityMask() || path_.clip() ||
