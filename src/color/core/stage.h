@@ -109,14 +109,29 @@ CmmStatus CmmMatrix3Invert(CmmMatrixStage& stage);
 
 // ---- Curves
 
-enum class CmmCurveKind { Sampled, SampledInverse, Parametric, ParametricInverse };
+// The kinds from Bezier on are made of points (transform/curves.h).
+enum class CmmCurveKind {
+    Sampled,
+    SampledInverse,
+    Parametric,
+    ParametricInverse,
+    Bezier,
+    BezierInverse,
+    CubicSpline,
+    CubicSplineInverse,
+    Spline,
+    SplineInverse,
+};
 
 // One curve a channel. `table` holds entry after entry, each with a value for every channel:
 // - sampled: evenly spaced function values on the scale of 0 to 255; none: the identity;
 // - parametric: the ICC parameters g, a, b, c, d, e, f as they are, 1, 3, 4, 5 or 7 of them.
-// CMM_INVALID for another number of parameters or a table that does not fit.
+// CMM_INVALID for another kind or number of parameters, or a table that does not fit.
 CmmStatus CmmChannelStageCreate(CmmStagePtr& stage, CmmCurveKind kind, uint32_t channels,
                                 std::span<const float> table);
+
+// The inverse of a stage of curves of any kind, as a new stage. Any other stage comes back itself.
+CmmStagePtr CmmCurveInvert(const CmmStagePtr& stage);
 
 // ---- Sampled tables
 
