@@ -1,6 +1,7 @@
 #include "package/archive_parts.h"
 
 #include <algorithm>
+#include <array>
 #include <string>
 
 #include "foundation/failure.h"
@@ -13,20 +14,43 @@
 
 namespace {
 
-// The two names that piece `index` may have.
-struct PieceNames {
+// The first bytes of a part tell its encoding: they come together, however the part is cut.
+constexpr uint32_t headSize = 3;
+
+// The names under which piece `index` of a part may stand; the first piece may be the whole part.
+// For later ones that name is empty, as no member's is.
+class PieceNames {
+  public:
+    enum Form : uint32_t { Whole, Piece, LastPiece };  // the index of each name
+
     PieceNames(std::u16string_view part, uint32_t index) {
-        piece.append(part);
-        piece.appendMulti(u"/[");
-        piece.appendUnsigned(index);
-        piece.appendMulti(u"]");
-        last.append(piece.view());
-        piece.appendMulti(u".piece");
-        last.appendMulti(u".last.piece");
+        piece_.appendFormat("%ls/[%u]", part, index);
+        last_.append(piece_.view());
+        piece_.append(u".piece");
+        last_.append(u".last.piece");
+        names_ = {index ? std::u16string_view() : part, piece_, last_};
     }
-    cmnString piece;
-    cmnString last;
+    PieceNames(const PieceNames&) = delete;
+
+    operator opcArchive::Names() const { return names_; }
+    std::u16string_view operator[](Form form) const { return names_[form]; }
+
+  private:
+    cmnString piece_;
+    cmnString last_;
+    std::array<std::u16string_view, 3> names_;
 };
+
+// Visits the members of a part up to its last one; false as soon as a visit is. A visit tells which
+// of the names it has found.
+template <class Visit>
+bool eachMember(std::u16string_view part, Visit&& visit) {
+    uint32_t found = PieceNames::Piece;
+    for (uint32_t index = 0; found == PieceNames::Piece; ++index)
+        if (!visit(PieceNames(part, index), found))
+            return false;
+    return true;
+}
 
 std::u16string_view memberName(std::u16string_view name) {
     return name.starts_with(u'/') ? name.substr(1) : name;
@@ -35,21 +59,32 @@ std::u16string_view memberName(std::u16string_view name) {
 }  // namespace
 
 bool opcArchive::partExists(std::u16string_view part) {
-    const PieceNames first(part, 0);
-    const std::u16string_view names[] = {part, first.piece, first.last};
-    uint32_t index;
+    uint32_t found;
     uint64_t compressed, uncompressed;
-    return memberFind(names, index, compressed, uncompressed, opcNoLimit);
+    return memberFind(PieceNames(part, 0), found, compressed, uncompressed);
 }
 
-cmnRef<cmnStream> opcArchive::partOpen(std::u16string_view part, uint32_t mode, uint32_t limit) {
-    const PieceNames first(part, 0);
-    const std::u16string_view names[] = {part, first.piece, first.last};
-    uint32_t index;
-    cmnRef<cmnStream> stream = memberOpen(names, mode, index, limit);
-    if (!stream || index != 1)
+cmnRef<cmnStream> opcArchive::partOpen(std::u16string_view part, uint32_t mode) {
+    bool last;
+    cmnRef<cmnStream> stream = pieceOpen(part, 0, mode, last, opcNoLimit);
+    if (!stream || last)
         return stream;
     return cmnMake<opcPieceStream>(*this, part, mode, false, std::move(stream));
+}
+
+cmnRef<cmnStream> opcArchive::pieceOpen(std::u16string_view part, uint32_t index, uint32_t mode,
+                                        bool& last, uint32_t limit) {
+    uint32_t found = PieceNames::Whole;
+    cmnRef<cmnStream> stream = memberOpen(PieceNames(part, index), mode, found, limit);
+    last = found != PieceNames::Piece;
+    return stream;
+}
+
+cmnRef<cmnStream> opcArchive::pieceCreate(std::u16string_view part, uint32_t index, bool last,
+                                          bool compress) {
+    const PieceNames names(part, index);
+    const auto form = !last ? PieceNames::Piece : index ? PieceNames::LastPiece : PieceNames::Whole;
+    return memberCreate(names[form], compress);
 }
 
 cmnRef<cmnStream> opcArchive::partCreate(std::u16string_view part, bool pieces, bool compress) {
@@ -60,11 +95,10 @@ cmnRef<cmnStream> opcArchive::partCreate(std::u16string_view part, bool pieces, 
 
 bool opcArchive::partCopy(opcArchive& source, std::u16string_view sourcePart,
                           std::u16string_view part, bool compress) {
-    const PieceNames first(sourcePart, 0);
-    const std::u16string_view names[] = {sourcePart, first.piece, first.last};
-    uint32_t index;
+    uint32_t found;
     uint64_t compressed, uncompressed;
-    if (source.memberFind(names, index, compressed, uncompressed, opcNoLimit) && index == 0)
+    if (source.memberFind(PieceNames(sourcePart, 0), found, compressed, uncompressed) &&
+        found == PieceNames::Whole)
         return memberCopy(source, sourcePart, part, compress);
 
     const cmnRef<cmnStream> from = source.partOpen(sourcePart, opcOpenRead | opcOpenForward);
@@ -77,38 +111,19 @@ bool opcArchive::partCopy(opcArchive& source, std::u16string_view sourcePart,
 }
 
 bool opcArchive::partDiscard(std::u16string_view part) {
-    const PieceNames first(part, 0);
-    const std::u16string_view names[] = {part, first.piece, first.last};
-    uint32_t found;
-    if (!memberDiscard(names, found))
-        return false;
-    for (uint32_t i = 1; found == 1; ++i) {
-        const PieceNames next(part, i);
-        const std::u16string_view pieces[] = {next.piece, next.last};
-        if (!memberDiscard(pieces, found))
-            return false;
-        ++found;
-    }
-    return true;
+    return eachMember(part,
+                      [&](Names names, uint32_t& found) { return memberDiscard(names, found); });
 }
 
 bool opcArchive::partSize(std::u16string_view part, uint64_t& compressed, uint64_t& uncompressed) {
-    const PieceNames first(part, 0);
-    const std::u16string_view names[] = {part, first.piece, first.last};
-    uint32_t found;
-    if (!memberFind(names, found, compressed, uncompressed, opcNoLimit))
-        return false;
-    for (uint32_t i = 1; found == 1; ++i) {
-        const PieceNames next(part, i);
-        const std::u16string_view pieces[] = {next.piece, next.last};
-        uint64_t pieceCompressed, pieceUncompressed;
-        if (!memberFind(pieces, found, pieceCompressed, pieceUncompressed, opcNoLimit))
-            return false;
-        ++found;
+    compressed = uncompressed = 0;
+    return eachMember(part, [&](Names names, uint32_t& found) {
+        uint64_t pieceCompressed = 0, pieceUncompressed = 0;
+        const bool there = memberFind(names, found, pieceCompressed, pieceUncompressed);
         compressed += pieceCompressed;
         uncompressed += pieceUncompressed;
-    }
-    return true;
+        return there;
+    });
 }
 
 opcPieceStream::opcPieceStream(opcArchive& archive, std::u16string_view part, uint32_t mode,
@@ -138,13 +153,11 @@ bool opcPieceStream::openPiece(uint32_t index, uint32_t limit) {
     position_ = starts_[index];
     if (index > lastPiece_ && lastPiece_ != UINT32_MAX)
         return true;
-    const PieceNames piece(part_, index);
-    const std::u16string_view names[] = {piece.piece, piece.last};
-    uint32_t found;
-    piece_ = archive_.memberOpen(names, mode_, found, limit);
+    bool last;
+    piece_ = archive_.pieceOpen(part_, index, mode_, last, limit);
     if (!piece_)
         return limit != opcNoLimit || failHard(cmnErrorIo);
-    if (found == 1)
+    if (last)
         lastPiece_ = index;
     return true;
 }
@@ -165,7 +178,7 @@ void opcPieceStream::passPiece() {
 // the end of the part, and where the next piece has not arrived in the mode that waits for it.
 template <class Operation>
 bool opcPieceStream::transfer(uint32_t* got, Operation&& operation) {
-    const uint32_t limit = mode_ & opcOpenArrived ? 0 : opcNoLimit;
+    const uint32_t limit = mode_ & opcOpenArrived && position_ >= headSize ? 0 : opcNoLimit;
     *got = 0;
     while (!*got && !atEnd()) {
         if (!openPiece(index_, limit))
@@ -182,8 +195,11 @@ bool opcPieceStream::transfer(uint32_t* got, Operation&& operation) {
 
 bool opcPieceStream::peek(void* buffer, uint32_t n, uint32_t* got) {
     *got = 0;
-    return allows(cmnRead) &&
-           (!n || transfer(got, [&](cmnStream& piece) { return piece.peek(buffer, n, got); }));
+    if (!allows(cmnRead) ||
+        (n && !transfer(got, [&](cmnStream& piece) { return piece.peek(buffer, n, got); })))
+        return false;
+    const uint32_t head = position_ ? 0 : std::min(n, headSize);
+    return *got >= head || (read(buffer, head, got) && seek(0, cmnFromBegin) == 0);
 }
 
 bool opcPieceStream::read(void* buffer, uint32_t n, uint32_t* got) {
@@ -270,15 +286,10 @@ bool opcPieceStream::nextSegment() {
     return openPiece(index_, opcNoLimit) && piece_;
 }
 
-// Opens the next piece to write: the final one when the stream is closing, and then the whole part
-// as one member when it is also the first.
+// Opens the next piece to write: the final one when the stream is closing.
 bool opcPieceStream::createPiece() {
     const bool last = state_ & cmnStateClosing;
-    const PieceNames piece(part_, index_);
-    const std::u16string_view name = last && !index_ ? part_.view()
-                                     : last          ? piece.last.view()
-                                                     : piece.piece.view();
-    piece_ = archive_.memberCreate(name, compress_);
+    piece_ = archive_.pieceCreate(part_, index_, last, compress_);
     if (!piece_)
         return failHard(cmnErrorIo);
     if (last)
@@ -373,8 +384,8 @@ opcZipMember* opcArchiveZip::find(Names names, uint32_t& index, uint32_t limit) 
 }
 
 bool opcArchiveZip::memberFind(Names names, uint32_t& index, uint64_t& compressed,
-                               uint64_t& uncompressed, uint32_t limit) {
-    const opcZipMember* member = find(names, index, limit);
+                               uint64_t& uncompressed) {
+    const opcZipMember* member = find(names, index, opcNoLimit);
     if (!member)
         return false;
     compressed = member->entry.compressed;

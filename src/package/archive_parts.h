@@ -17,8 +17,8 @@ enum opcOpenMode : uint32_t {
     opcOpenWrite = 2,
     opcOpenRandom = 4,    // the reader will seek: the data is held decoded
     opcOpenForward = 8,   // the reader goes through once; a hint
-    opcOpenArrived = 16,  // reads end where the next piece has not been met in the archive yet;
-                          // nextSegment() then goes and looks for it
+    opcOpenArrived = 16,  // behind the part's first bytes, reads end where the next piece has not
+                          // been met in the archive yet; nextSegment() then goes and looks for it
 };
 
 // How far an archive that is still arriving is read in search of a member.
@@ -40,8 +40,7 @@ class opcArchive : public cmnHeapObject {
     // read as far as needed.
     bool partExists(std::u16string_view part);
     // Null when there is no such part.
-    cmnRef<cmnStream> partOpen(std::u16string_view part, uint32_t mode = opcOpenRead,
-                               uint32_t limit = opcNoLimit);
+    cmnRef<cmnStream> partOpen(std::u16string_view part, uint32_t mode = opcOpenRead);
     // A stream to write the part; its close() tells whether all went well. With `pieces` every
     // flush() ends a piece. Parts are written one after the other. Null on failure.
     cmnRef<cmnStream> partCreate(std::u16string_view part, bool pieces, bool compress);
@@ -53,6 +52,13 @@ class opcArchive : public cmnHeapObject {
     // Sums over all pieces; false when the part or a piece is missing.
     bool partSize(std::u16string_view part, uint64_t& compressed, uint64_t& uncompressed);
 
+    // One piece of a part; a part that is one member is its own first and last piece. Null when the
+    // piece is not met within `limit` members, or can't be made.
+    cmnRef<cmnStream> pieceOpen(std::u16string_view part, uint32_t index, uint32_t mode, bool& last,
+                                uint32_t limit);
+    cmnRef<cmnStream> pieceCreate(std::u16string_view part, uint32_t index, bool last,
+                                  bool compress);
+
     // Compares everything that was read on the way with the archive's directory.
     virtual bool checkIntegrity() = 0;
     // Completes an archive that is written; true when every byte of it has been taken.
@@ -63,7 +69,7 @@ class opcArchive : public cmnHeapObject {
     // The member operations take alternative names; `index` tells which one was found.
     using Names = std::span<const std::u16string_view>;
     virtual bool memberFind(Names names, uint32_t& index, uint64_t& compressed,
-                            uint64_t& uncompressed, uint32_t limit) = 0;
+                            uint64_t& uncompressed) = 0;
     virtual cmnRef<cmnStream> memberOpen(Names names, uint32_t mode, uint32_t& index,
                                          uint32_t limit) = 0;
     virtual bool memberDiscard(Names names, uint32_t& index) = 0;
@@ -129,8 +135,8 @@ class opcArchiveZip : public opcArchive {
     bool checkIntegrity() override;
     bool finish() override;
     bool setComment(std::u16string_view text, uint32_t minSize) override;
-    bool memberFind(Names names, uint32_t& index, uint64_t& compressed, uint64_t& uncompressed,
-                    uint32_t limit) override;
+    bool memberFind(Names names, uint32_t& index, uint64_t& compressed,
+                    uint64_t& uncompressed) override;
     cmnRef<cmnStream> memberOpen(Names names, uint32_t mode, uint32_t& index,
                                  uint32_t limit) override;
     bool memberDiscard(Names names, uint32_t& index) override;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/xml_reader.h"
 #include "package/package.h"
 #include "package/xml_part.h"
@@ -207,17 +207,15 @@ bool opcContentTypes::find(std::u16string_view partName, uint32_t& kind) {
 bool opcContentTypes::addOverride(uint32_t kind, std::u16string_view partName) {
     if (overrides_.emplace(partName, kind).second)
         return true;
-    cmnErrorLog::Add(5, 1, cmnRecord, "opcContentTypes::addOverride",
-                     "Content type override already exists for part; uri: %ls", partName);
-    return false;
+    return cmnFail(5, 1, "opcContentTypes::addOverride",
+                   "Content type override already exists for part; uri: %ls", partName);
 }
 
 bool opcContentTypes::addDefault(uint32_t kind, std::u16string_view extension) {
     if (defaults_.emplace(extension, kind).second)
         return true;
-    cmnErrorLog::Add(5, 1, cmnRecord, "opcContentTypes::addDefault",
-                     "Content type default already exists for extension; ext: %ls", extension);
-    return false;
+    return cmnFail(5, 1, "opcContentTypes::addDefault",
+                   "Content type default already exists for extension; ext: %ls", extension);
 }
 
 bool opcContentTypes::addDefaults() {
@@ -234,15 +232,12 @@ bool opcContentTypes::digest() try {
     if (!reading_) {
         cmnRef<cmnStream> stream =
             package()->archive.partOpen(name(), opcOpenRead | opcOpenForward | opcOpenArrived);
-        if (!stream) {
-            cmnErrorLog::Add(0, 2, cmnRecord, location, "Could not open part; uri: %ls", name());
-            return false;
-        }
+        if (!stream)
+            return cmnFail(0, 2, location, "Could not open part; uri: %ls", name());
         reading_ = std::make_unique<Reading>(*this, std::move(stream));
     } else if (!reading_->nextPiece()) {
-        cmnErrorLog::Add(0, 2, cmnRecord, location,
-                         "Cannot advance to next piece in part stream; uri: %ls", name());
-        return false;
+        return cmnFail(0, 2, location, "Cannot advance to next piece in part stream; uri: %ls",
+                       name());
     }
     const uint32_t result = reading_->parse();
     failed_ = result == xmlParseFailed;
@@ -251,9 +246,9 @@ bool opcContentTypes::digest() try {
     if (result != xmlParsePieceEnd)
         reading_.reset();
     return !failed_;
-} catch (const std::exception&) {
+} catch (const std::exception& failure) {
     reading_.reset();
-    return false;  // recorded where it was thrown
+    return cmnCaught("opcContentTypes::digest", failure);
 }
 
 uint32_t opcContentTypes::kindOf(std::u16string_view contentType) {

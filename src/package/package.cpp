@@ -1,66 +1,33 @@
 #include "package/package.h"
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/progress.h"
-#include "foundation/xml_reader.h"
-#include "package/markup_compatibility.h"
 #include "package/relationships.h"
 
-namespace {
+static constexpr char digestLocation[] = "opcRoot::digest";
 
-constexpr char digestLocation[] = "opcRoot::digest";
-
-template <class... Args>
-bool report(uint32_t category, uint32_t code, const char* format, const Args&... args) {
-    cmnErrorLog::Add(category, code, cmnRecord, digestLocation, format, args...);
-    return false;
-}
-
-}  // namespace
-
-// Reads the package relationships, which may come in pieces.
-class opcRoot::Reading : public xmlConsumer {
+// Reads the package relationships, which may come in pieces. Nothing else may stand among them.
+class opcRoot::Reading : public opcRelationshipReader {
   public:
-    Reading(opcRoot& root, const cmnString& part, cmnRef<cmnStream> stream)
-        : root_(root),
-          package_(*root.package()),
-          stream_(std::move(stream)),
-          xml_(part, stream_.get(), package_.namespaces, xmlSkipText | xmlSkipComments),
-          relationships_(root),
-          filter_(root, {xmlNsRelationships, xmlNsCompatibility}, *this) {}
-
-    bool nextPiece() { return stream_->nextSegment(); }
-    uint32_t parse() { return xml_.parse(filter_); }
-    const char16_t* name() const { return xml_.name(); }
-
-    uint32_t beginElement(const xmlName_t& name, xmlDeclarations, const xmlAttributes& attributes,
-                          void*) override;
-    uint32_t endElement(const xmlName_t& name, void*) override;
+    Reading(opcRoot& root, cmnStream* stream)
+        : opcRelationshipReader(root, stream, "opcRoot::beginElement"), root_(root) {}
 
   private:
     enum class Scope { Outside, Relationships, Relationship };
 
-    // Records a message that begins with document and line, and fails the parse.
-    template <class... Args>
-    uint32_t refuse(uint32_t category, uint32_t code, const char* format, const Args&... args) {
-        cmnErrorLog::Add(category, code, cmnRecord, "opcRoot::beginElement", format, xml_.name(),
-                         xml_.line(), args...);
-        return xmlFail;
-    }
+    uint32_t beginElement(const xmlName_t& name, xmlDeclarations declarations,
+                          const xmlAttributes& attributes, void*) override;
+    uint32_t endElement(const xmlName_t& name, void*) override;
+    uint32_t relationship(const opcRelationship& found) override;
     uint32_t startPart(const opcRelationship& found);
     uint32_t discardControl(const opcRelationship& found);
     uint32_t signatureOrigin(const opcRelationship& found);
 
     opcRoot& root_;
-    opcPackage& package_;
-    cmnRef<cmnStream> stream_;
-    xmlReader xml_;
-    opcRelationships relationships_;
-    opcMarkup filter_;
     Scope scope_ = Scope::Outside;
 };
 
-uint32_t opcRoot::Reading::beginElement(const xmlName_t& name, xmlDeclarations,
+uint32_t opcRoot::Reading::beginElement(const xmlName_t& name, xmlDeclarations declarations,
                                         const xmlAttributes& attributes, void*) {
     if (name.nsId() != xmlNsRelationships)
         return refuse(2, 1, "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", name.text,
@@ -76,25 +43,20 @@ uint32_t opcRoot::Reading::beginElement(const xmlName_t& name, xmlDeclarations,
     }
     if (scope_ == Scope::Relationship || name.text != u"Relationship")
         return refuse(2, 1, "%ls[%u]: Unexpected element; nm: %ls", name.text);
-
-    opcRelationship found;
-    if (!relationships_.parse(xml_, attributes, found))
-        return xmlFail;
     scope_ = Scope::Relationship;
+    return opcRelationshipReader::beginElement(name, declarations, attributes, nullptr);
+}
+
+uint32_t opcRoot::Reading::relationship(const opcRelationship& found) {
     if (found.type == opcRelFixedRepresentation)
         return startPart(found);
     if (found.type == opcRelDiscardControl)
         return discardControl(found);
     if (found.type == opcRelThumbnail)
-        return relationships_.thumbnail(xml_, found, "opcRoot::beginElement") ? xmlContinue
-                                                                              : xmlFail;
+        return thumbnail(found);
     if (found.type == opcRelSignatureOrigin)
         return signatureOrigin(found);
-    if (found.kind == opcKindRelationships)
-        return refuse(5, 1,
-                      "%ls[%u]: Relationship parts may not have relationships [M1.25a]; uri: %ls",
-                      found.target);
-    return xmlContinue;
+    return ignore(found);
 }
 
 uint32_t opcRoot::Reading::startPart(const opcRelationship& found) {
@@ -145,8 +107,8 @@ uint32_t opcRoot::Reading::endElement(const xmlName_t& name, void*) {
     static constexpr char location[] = "opcRoot::endElement";
     if (name.nsId() != xmlNsRelationships) {
         cmnErrorLog::Add(2, 1, cmnRecord, location,
-                         "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", xml_.name(),
-                         xml_.line(), name.text, name.nsUri());
+                         "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", reader_->name(),
+                         reader_->line(), name.text, name.nsUri());
         return xmlFail;
     }
     if (scope_ == Scope::Outside)
@@ -156,7 +118,7 @@ uint32_t opcRoot::Reading::endElement(const xmlName_t& name, void*) {
     if (name.text != expected) {
         cmnErrorLog::Add(2, 1, cmnRecord, location,
                          "%ls[%u]: Expecting closse for %ls element but encountered %ls",
-                         xml_.name(), xml_.line(), expected, name.text);
+                         reader_->name(), reader_->line(), expected, name.text);
         return xmlFail;
     }
     scope_ = inner ? Scope::Relationships : Scope::Outside;
@@ -191,8 +153,9 @@ void opcRoot::relationshipsClear() {
 bool opcRoot::digest() {
     while (!startPart()) {
         if (has(opcPartLoaded))
-            return report(0, 2, "%ls: Failed to retrieve a FixedDocument sequence relationship",
-                          relationshipsUri());
+            return cmnFail(0, 2, digestLocation,
+                           "%ls: Failed to retrieve a FixedDocument sequence relationship",
+                           relationshipsUri());
         if (!readPiece())
             return false;
     }
@@ -214,16 +177,18 @@ bool opcRoot::readPiece() try {
         const cmnString part = relationshipsUri();
         uint32_t kind;
         if (!package()->contentTypes.find(part, kind))
-            return report(5, 1, "Failed to determine relationship type of root part; uri: %ls",
-                          name());
+            return cmnFail(5, 1, digestLocation,
+                           "Failed to determine relationship type of root part; uri: %ls", name());
         if (kind != opcKindRelationships)
-            return report(5, 1, "Content type of root part is not relation type; uri: %ls", name());
+            return cmnFail(5, 1, digestLocation,
+                           "Content type of root part is not relation type; uri: %ls", name());
         cmnRef<cmnStream> stream = package()->archive.partOpen(part, opcOpenRead | opcOpenArrived);
         if (!stream)
-            return report(0, 2, "Root part cannot be located; uri: %ls", name());
-        reading_ = std::make_unique<Reading>(*this, part, std::move(stream));
+            return cmnFail(0, 2, digestLocation, "Root part cannot be located; uri: %ls", name());
+        reading_ = std::make_unique<Reading>(*this, stream.get());
     } else if (!reading_->nextPiece()) {
-        return report(0, 2, "%ls: Cannot advance to next piece in part stream; ", reading_->name());
+        return cmnFail(0, 2, digestLocation, "%ls: Cannot advance to next piece in part stream; ",
+                       reading_->name());
     }
     const uint32_t result = reading_->parse();
     failed_ = result == xmlParseFailed;
@@ -231,9 +196,9 @@ bool opcRoot::readPiece() try {
     if (result != xmlParsePieceEnd)
         reading_.reset();
     return !failed_;
-} catch (const std::exception&) {
+} catch (const std::exception& failure) {
     reading_.reset();
-    return false;  // recorded where it was thrown
+    return cmnCaught(digestLocation, failure);
 }
 
 opcPackage::opcPackage(opcArchive& archive, cfgBase* configuration, opcPartTable& parts,
@@ -250,8 +215,8 @@ opcPackage::opcPackage(opcArchive& archive, cfgBase* configuration, opcPartTable
 opcPackage::~opcPackage() {
     try {
         root.relationshipsClear();
-    } catch (const std::exception&) {
-        // Recorded by the part that could not be dropped.
+    } catch (const std::exception& failure) {
+        cmnCaught("opcPackage::~opcPackage", failure);
     }
     parts.purgePackage(this);
 }

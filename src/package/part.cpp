@@ -4,7 +4,7 @@
 #include <exception>
 #include <string>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "package/package.h"
 #include "package/relationship_types.h"
 #include "package/xml_part.h"
@@ -249,11 +249,9 @@ bool opcPart::relationshipsWrite(opcPackage& output) {
         std::none_of(related_.begin(), related_.end(), isWritable))
         return true;
     for (const opcPart* part : related_)
-        if (isWritable(part) && !part->relationshipType()) {
-            cmnErrorLog::Add(0, 6, cmnRecord, "opcPart::relationshipsWrite",
-                             "Part has no relationship type; uri: %ls", part->name());
-            return false;
-        }
+        if (isWritable(part) && !part->relationshipType())
+            return cmnFail(0, 6, "opcPart::relationshipsWrite",
+                           "Part has no relationship type; uri: %ls", part->name());
     auto relationships = [&](xmlWriter& writer, const xmlNamespace* ns) {
         bool good = true;
         for (size_t i = 0; good && i < related_.size(); ++i) {
@@ -317,12 +315,9 @@ void opcPartManaged::setName(std::u16string_view name) {
 bool opcPartManaged::querySize(uint64_t& size) {
     if (!has(opcPartSizeKnown)) {
         uint64_t compressed;
-        try {
-            if (!package()->archive.partSize(key(), compressed, size_))
-                return false;
-        } catch (const std::exception&) {
-            return false;  // recorded where it was thrown
-        }
+        if (!cmnAttempt("opcPartManaged::querySize",
+                        [&] { return package()->archive.partSize(key(), compressed, size_); }))
+            return false;
         set(opcPartSizeKnown);
     }
     size = size_;
@@ -339,7 +334,8 @@ uint64_t opcPartManaged::getSize() {
 
 cmnRef<cmnStream> opcPartManaged::openStream(uint32_t mode) try {
     return package()->archive.partOpen(key(), mode);
-} catch (const std::exception&) {
+} catch (const std::exception& failure) {
+    cmnCaught("opcPart::openStream", failure);
     return {};
 }
 

@@ -1,7 +1,7 @@
 #include "package/part_table.h"
 
+#include "foundation/attempt.h"
 #include "foundation/base64.h"
-#include "foundation/failure.h"
 #include "foundation/file_streams.h"
 #include "package/signature_parts.h"
 
@@ -48,7 +48,8 @@ opcPartOwner<opcPart> opcPartFactory::create(const char16_t* name, uint32_t kind
         default:
             return nullptr;
     }
-} catch (const std::exception&) {
+} catch (const std::exception& failure) {
+    cmnCaught("opcPartFactory::create", failure);
     return nullptr;
 }
 
@@ -134,8 +135,8 @@ void opcPartTable::purgePackage(const opcPackage* package) {
         try {
             if (isMember(*all_[i]))
                 all_[i]->relationshipsClear();
-        } catch (const std::exception&) {
-            // Recorded by the part that could not be dropped.
+        } catch (const std::exception& failure) {
+            cmnCaught("opcPartTable::purgePackage", failure);
         }
     purge([&](const opcPartManaged& part) {
         return isMember(part) && (part.kind() == opcKindTicket || part.kind() == opcKindDictionary);

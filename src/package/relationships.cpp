@@ -1,7 +1,5 @@
 #include "package/relationships.h"
 
-#include "foundation/failure.h"
-#include "foundation/xml_reader.h"
 #include "package/package.h"
 
 struct opcRelationshipSchema {
@@ -19,7 +17,7 @@ struct opcRelationshipSchema {
                                  "%ls[%u]: Malformed relationship Id; id: %ls", reader.name(),
                                  reader.line(), value);
         }
-        if (!static_cast<opcRelationships*>(context)->ids_.emplace(value).second)
+        if (!static_cast<opcRelationshipReader*>(context)->ids_.emplace(value).second)
             cmnErrorLog::Add(5, 1, cmnRecordAndThrow, location,
                              "%ls[%u]: Duplicate relationship Ids are not allowed; id: %ls",
                              reader.name(), reader.line(), value);
@@ -28,7 +26,7 @@ struct opcRelationshipSchema {
     static void target(const xmlReader& reader, std::u16string_view value, opcRelationship& field,
                        void* context) {
         static constexpr char location[] = "opcPart::ParseRelationPartUri";
-        const opcPart& source = static_cast<opcRelationships*>(context)->source_;
+        const opcPart& source = static_cast<opcRelationshipReader*>(context)->source_;
         try {
             field.target = source.resolvePartUri(value);
         } catch (const cmnException&) {
@@ -61,29 +59,55 @@ constexpr xmlAttributesDef_t schema(rows);
 
 }  // namespace
 
-bool opcRelationships::parse(const xmlReader& reader, const xmlAttributes& attributes,
-                             opcRelationship& out) {
-    Record record;
-    if (!schema.parse(reader, attributes, &record, nullptr, this))
-        return false;
-    out = std::move(record.relationship);
-    out.type = std::move(record.type);
-    return true;
+cmnRef<cmnStream> opcRelationshipReader::open(const opcPart& source, uint32_t mode,
+                                              const Messages& messages) {
+    opcPackage& package = *source.package();
+    const cmnString name = source.relationshipsUri();
+    cmnRef<cmnStream> stream = package.archive.partOpen(name, mode);
+    if (!stream)
+        return {};
+    uint32_t kind;
+    if (!package.contentTypes.find(name, kind))
+        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, messages.location, messages.untyped, name);
+    if (kind != opcKindRelationships)
+        cmnErrorLog::Add(5, 1, cmnRecordAndThrow, messages.location, messages.mistyped, name);
+    return stream;
 }
 
-bool opcRelationships::thumbnail(const xmlReader& reader, const opcRelationship& found,
-                                 const char* location) {
-    const auto refuse = [&](uint32_t code, const char* format) {
-        cmnErrorLog::Add(5, code, cmnRecord, location, format, reader.name(), reader.line(),
-                         found.target);
-        return false;
-    };
+opcRelationshipReader::opcRelationshipReader(const opcPart& source, cmnStream* stream,
+                                             const char* location)
+    : package_(*source.package()),
+      source_(source),
+      location_(location),
+      xml_(source.relationshipsUri(), stream, package_.namespaces, xmlSkipText | xmlSkipComments),
+      filter_(source, {xmlNsRelationships, xmlNsCompatibility}, *this) {}
+
+uint32_t opcRelationshipReader::beginElement(const xmlName_t& name, xmlDeclarations,
+                                             const xmlAttributes& attributes, void*) {
+    if (!name.is(xmlNsRelationships, u"Relationship"))
+        return xmlContinue;
+    Record record;
+    if (!schema.parse(xml_, attributes, &record, nullptr, this))
+        return xmlFail;
+    record.relationship.type = std::move(record.type);
+    return relationship(record.relationship);
+}
+
+uint32_t opcRelationshipReader::thumbnail(const opcRelationship& found) {
     if (hasThumbnail_)
-        return refuse(1, "%ls[%u]: Multiple thumbnail relationships not allowed [M2.36a]");
+        return refuse(5, 1, "%ls[%u]: Multiple thumbnail relationships not allowed [M2.36a]");
     if (found.kind != opcKindJpeg && found.kind != opcKindPng)
-        return refuse(1, "%ls[%u]: Thumbnail must be JPEG or PNG [M2.37a]");
-    if (!source_.package()->archive.partExists(found.target))
-        return refuse(2, "%ls[%u]: Thumbnail part must exist in package [M2.77b]; uri: %ls");
+        return refuse(5, 1, "%ls[%u]: Thumbnail must be JPEG or PNG [M2.37a]");
+    if (!package_.archive.partExists(found.target))
+        return refuse(5, 2, "%ls[%u]: Thumbnail part must exist in package [M2.77b]; uri: %ls",
+                      found.target);
     hasThumbnail_ = true;
-    return true;
+    return xmlContinue;
+}
+
+uint32_t opcRelationshipReader::ignore(const opcRelationship& found) {
+    if (found.kind != opcKindRelationships)
+        return xmlContinue;
+    return refuse(5, 1, "%ls[%u]: Relationship parts may not have relationships [M1.25a]; uri: %ls",
+                  found.target);
 }

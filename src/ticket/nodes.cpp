@@ -142,6 +142,11 @@ std::u16string_view ptParameterUse::string() const noexcept {
     return value && value->string() ? value->string()->view() : std::u16string_view(u"");
 }
 
+std::u16string_view ptParameterUse::partName() const noexcept {
+    return parameter_ && !parameter_->partName_.view().empty() ? parameter_->partName_.view()
+                                                               : string();
+}
+
 // --- writing ---
 
 bool ptNode::visit(xmlWriter& writer) const noexcept try {

@@ -157,16 +157,20 @@ class ptValue : public ptNode {
 class ptParameterInit : public ptNode {
   public:
     explicit ptParameterInit(const xmlName_t& name) : ptNode(ptKindParameterInit, name) {}
-    ptParameterInit(const ptParameterInit& other) : ptNode(other) {}  // nobody uses the copy
+    // Nobody uses the copy.
+    ptParameterInit(const ptParameterInit& other) : ptNode(other), partName_(other.partName_) {}
     Owner clone() const override { return std::make_unique<ptParameterInit>(*this); }
 
     uint32_t useCount() const noexcept { return useCount_; }
     bool abandoned() const noexcept { return wasUsed_ && useCount_ == 0; }
     // Replaces the value.
     void setValue(ptValue::Content content);
+    // For a value that is a URI: the part that it means in the ticket where it stood.
+    void setPartName(cmnString name) noexcept { partName_ = std::move(name); }
 
   private:
     friend class ptParameterUse;
+    cmnString partName_;
     uint32_t useCount_ = 0;
     bool wasUsed_ = false;
 };
@@ -199,6 +203,8 @@ class ptParameterUse {
     // The value as it stands now: 0 and empty without a parameter or for another type of value.
     int32_t integer() const noexcept;
     std::u16string_view string() const noexcept;
+    // The whole name of the part that the value refers to; the value itself where none was set.
+    std::u16string_view partName() const noexcept;
 
   private:
     ptParameterInit* parameter_ = nullptr;

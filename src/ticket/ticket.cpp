@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/numbers.h"
 #include "foundation/xml_writer.h"
 #include "package/package.h"
@@ -102,8 +102,9 @@ uint32_t ptTicket::release(uint32_t n) {
     }
     try {
         return opcPartManaged::release(n);
-    } catch (const std::exception&) {
-        return references();  // its data could not be dropped, which has been recorded
+    } catch (const std::exception& failure) {
+        cmnCaught("ptTicket::release", failure);
+        return references();
     }
 }
 
@@ -147,10 +148,8 @@ bool ptTicket::load() {
             failed_ = !parseElements(stream.get());
         else
             note(2, "Could not open print ticket; uri: %ls", name());
-    } catch (const cmnException&) {
-        // Recorded where it was thrown.
-    } catch (const std::exception& e) {
-        note(6, "%ls: Exception - %s", name(), e.what());
+    } catch (const std::exception& failure) {
+        cmnCaught("ptTicket::load", failure);
     }
     return !failed_;
 }
@@ -253,9 +252,9 @@ bool ptTicket::buildSetting(ptNode::Owner& entry, ptNode::Children& taken) try {
     return false;
 }
 
-// The profiles that the ticket names become its related parts. From then on it names them by their
-// whole part names, which mean the same wherever the settings go. Who needs a profile that cannot
-// be had reports it.
+// The profiles that the ticket names become its related parts. The parameters keep their text,
+// which the device may read, and get the whole part names beside it, which mean the same wherever
+// the settings go. Who needs a profile that cannot be had reports it.
 void ptTicket::relateProfiles() {
     const ptParameterUse none;
     const auto* source = get<ptPageSourceColorProfile>();
@@ -264,19 +263,19 @@ void ptTicket::relateProfiles() {
     const auto* blend = get<ptPageBlendColorSpace>();
     for (const ptParameterUse* uri :
          {source ? &source->rgbUri() : &none, source ? &source->cmykUri() : &none,
-          usage ? &usage->profileUri() : &none, destination ? &destination->parameter(0) : &none,
-          blend ? &blend->parameter(0) : &none}) {
+          usage ? &usage->profileUri() : &none, destination ? &destination->profileUri() : &none,
+          blend ? &blend->profileUri() : &none}) {
         if (uri->string().empty())
             continue;
+        cmnString part;
         try {
-            const cmnString part = resolvePartUri(uri->string());
-            if (opcPart* profile =
-                    package()->parts.partGet(part.c_str(), opcKindProfile, package())) {
-                relate(profile);
-                (*uri)->setValue(part);
-            }
-        } catch (const std::exception&) {
+            part = resolvePartUri(uri->string());
+        } catch (const cmnException&) {
+            continue;  // no part's name: it may still mean something to the device
         }
+        if (opcPart* profile = package()->parts.partGet(part.c_str(), opcKindProfile, package()))
+            relate(profile);
+        (*uri)->setPartName(std::move(part));
     }
 }
 
@@ -381,8 +380,8 @@ bool ptTicket::replace(Args&&... args) noexcept try {
     settings_[Setting::slot] = std::make_unique<Setting>(std::forward<Args>(args)...);
     dropUnusedParameters();
     return true;
-} catch (const std::exception&) {
-    return false;
+} catch (const std::exception& failure) {
+    return cmnCaught("ptTicket::replace", failure);
 }
 
 template <class Setting>
@@ -390,8 +389,8 @@ bool ptTicket::remove() noexcept try {
     settings_[Setting::slot].reset();
     dropUnusedParameters();
     return true;
-} catch (const std::exception&) {
-    return false;
+} catch (const std::exception& failure) {
+    return cmnCaught("ptTicket::remove", failure);
 }
 
 template <class Setting>
@@ -509,6 +508,6 @@ bool ptTicket::serialize(cmnStream* stream) const noexcept try {
                       root_.visit(writer) && settings.visit(writer) &&
                       writer.endElement(u"PrintTicket", framework);
     return writer.close() && good;
-} catch (const std::exception&) {
-    return false;
+} catch (const std::exception& failure) {
+    return cmnCaught("ptTicket::serialize", failure);
 }

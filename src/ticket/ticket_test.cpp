@@ -237,7 +237,7 @@ TEST_CASE("setters") {
           Init("psk:PageCopies", V(4)) + F("psk:PageOrientation", O("psk:Landscape")));
 }
 
-TEST_CASE("colour profiles become related parts, by their whole names") {
+TEST_CASE("colour profiles become related parts, and the ticket keeps their URIs as they came") {
     TicketTest test;
     const std::string xml = ticketXml(
         F("psk:PageOrientation", O("psk:Landscape")) + F("psk:PageMediaSize", O("psk:ISOA4")) +
@@ -249,9 +249,14 @@ TEST_CASE("colour profiles become related parts, by their whole names") {
     ptTicketLocal ticket(u"/Tickets/page.tkt", stream.get(), &test.package.package);
     ticket.lowerScope(ptScopeJob);
     REQUIRE(ticket.load());
-    CHECK(ticket.get<ptPageBlendColorSpace>()->parameter(0).string() == u"/Profiles/blend.icc");
-    CHECK(ticket.get<ptPageDeviceColorSpaceUsage>()->profileUri().string() ==
+    const cmnRef<ptTicket> merged = ticket.merge(*new ptTicket(&test.package.package));
+    const ptParameterUse& blend = merged->get<ptPageBlendColorSpace>()->profileUri();
+    CHECK(blend.partName() == u"/Profiles/blend.icc");
+    CHECK(merged->get<ptPageDeviceColorSpaceUsage>()->profileUri().partName() ==
           u"/Tickets/device.icc");
+    const auto written = cmnMake<cmnStreamMemGrow>();
+    REQUIRE(merged->serialize(written.get()));
+    CHECK(written->text().find(">../Profiles/blend.icc<") != std::string_view::npos);
     REQUIRE(ticket.related().size() == 2);
     CHECK(ticket.related()[0]->kind() == opcKindProfile);
 }

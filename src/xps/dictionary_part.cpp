@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "foundation/attempt.h"
 #include "foundation/xml_reader.h"
 #include "foundation/xml_writer.h"
 #include "markup/factory.h"
 #include "package/package.h"
 #include "tree/walkers.h"
-#include "xps/attempt.h"
 
 xpsResourceDict::xpsResourceDict(const char16_t* name, opcPackage* package)
     : xamlDictionaryPart(name, opcKindDictionary, package) {}
@@ -15,21 +15,19 @@ xpsResourceDict::xpsResourceDict(const char16_t* name, opcPackage* package)
 xpsResourceDict::~xpsResourceDict() {
     try {
         relationshipsClear();
-    } catch (const std::exception&) {
-        // Recorded by the part that could not be dropped.
+    } catch (const std::exception& failure) {
+        cmnCaught("xpsResourceDict::~xpsResourceDict", failure);
     }
 }
 
 bool xpsResourceDict::load() {
     if (has(opcPartLoaded))
         return true;
-    return xpsAttempt("xpsResourceDict::digest", [&] {
+    return cmnAttempt("xpsResourceDict::digest", [&] {
         const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
-        if (!stream) {
-            cmnErrorLog::Add(0, 9, cmnRecord, "xpsResourceDict::digest",
-                             "Failed to locate dictionary part; uri: %ls", name());
-            return false;
-        }
+        if (!stream)
+            return cmnFail(0, 9, "xpsResourceDict::digest",
+                           "Failed to locate dictionary part; uri: %ls", name());
         xmlReader reader(name_, stream.get(), package()->namespaces, xmlSkipText | xmlSkipComments);
         dictionary_ = xamlFactory::parseResourceDictionary(reader, *this);
         // Parsing has counted uses; from now on those of pages count.
@@ -77,7 +75,7 @@ void xpsResourceDict::relationshipsClear() {
 bool xpsResourceDict::write(opcPackage& output) {
     if (has(opcPartWritten | opcPartUnwritable))
         return true;
-    return xpsAttempt("xpsResourceDict::write", [&] {
+    return cmnAttempt("xpsResourceDict::write", [&] {
         const cmnRef<cmnStream> stream =
             dictionary_ ? output.archive.partCreate(name_, false, true) : nullptr;
         if (!stream)

@@ -5,7 +5,7 @@
 #include "xps/document.h"
 
 #include "config/config.h"
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/xml_reader.h"
 #include "foundation/xml_writer.h"
 #include "package/markup_compatibility.h"
@@ -159,16 +159,13 @@ bool xpsPartParent::readPiece() try {
     if (!reading_) {
         const cmnRef<cmnStream> stream =
             package()->archive.partOpen(name_, opcOpenRead | opcOpenForward | opcOpenArrived);
-        if (!stream) {
-            cmnErrorLog::Add(0, kind_.missingCode, cmnRecord, kind_.location,
-                             "Failed to locate %ls part; uri: %ls", kind_.root, name());
-            return false;
-        }
+        if (!stream)
+            return cmnFail(0, kind_.missingCode, kind_.location,
+                           "Failed to locate %ls part; uri: %ls", kind_.root, name());
         reading_ = std::make_unique<Reading>(*this, stream.get());
     } else if (!reading_->nextPiece()) {
-        cmnErrorLog::Add(0, kind_.missingCode, cmnRecord, kind_.location,
-                         "%ls: Cannot advance to next piece in part stream", name());
-        return false;
+        return cmnFail(0, kind_.missingCode, kind_.location,
+                       "%ls: Cannot advance to next piece in part stream", name());
     }
     const uint32_t result = reading_->parse();
     if (result != xmlParseDone)
@@ -177,13 +174,9 @@ bool xpsPartParent::readPiece() try {
     reading_.reset();
     if (has(xpsHasChild))
         return true;
-    cmnErrorLog::Add(kind_.emptyCategory, 1, cmnRecord, kind_.location, kind_.empty, name());
-    return false;
-} catch (const cmnException&) {
-    return false;  // recorded where it was thrown
-} catch (const std::exception& e) {
-    cmnErrorLog::Add(0, 6, cmnRecord, kind_.location, "Exception - %s", e.what());
-    return false;
+    return cmnFail(kind_.emptyCategory, 1, kind_.location, kind_.empty, name());
+} catch (const std::exception& failure) {
+    return cmnCaught(kind_.location, failure);
 }
 
 bool xpsPartParent::readTicket() {
@@ -194,10 +187,8 @@ bool xpsPartParent::readTicket() {
         return false;
     if (!ticket() || ticket()->load())
         return true;
-    cmnErrorLog::Add(0, 2, cmnRecord, kind_.location,
-                     "%ls: Failed to digest print ticket; uri: %ls", relationshipsUri(),
-                     ticket()->name());
-    return false;
+    return cmnFail(0, 2, kind_.location, "%ls: Failed to digest print ticket; uri: %ls",
+                   relationshipsUri(), ticket()->name());
 }
 
 bool xpsPartParent::digestAll() {
@@ -237,38 +228,28 @@ bool xpsPartParent::writeChild(const xpsPartTicketed& child) {
     if (writing_->xml.beginElement(kind_.child, writing_->ns, &attributes) &&
         writing_->xml.endElement(kind_.child, writing_->ns))
         return true;
-    cmnErrorLog::Add(0, 9, cmnRecord, kind_.location,
-                     "Failed to write %ls element; uri: %ls, child: %ls", kind_.child, name(),
-                     child.name());
-    return false;
+    return cmnFail(0, 9, kind_.location, "Failed to write %ls element; uri: %ls, child: %ls",
+                   kind_.child, name(), child.name());
 }
 
 bool xpsPartParent::add(cmnRef<xpsPartTicketed> child) {
     set(xpsHasChild);
-    if (has(opcPartOpen) && (!writeChild(*child) || !writing_->xml.flush())) {
-        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, kind_.addFailed, name());
-        return false;
-    }
+    if (has(opcPartOpen) && (!writeChild(*child) || !writing_->xml.flush()))
+        return cmnFail(0, 9, kind_.location, kind_.addFailed, name());
     children_.push_back(std::move(child));
     return true;
 }
 
 bool xpsPartParent::write(opcPackage& output) try {
-    if (!relationshipsWrite(output)) {
-        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Failed to write relationships; uri: %ls",
-                         name());
-        return false;
-    }
+    if (!relationshipsWrite(output))
+        return cmnFail(0, 9, kind_.location, "Failed to write relationships; uri: %ls", name());
     if (!resourcesWrite(output, kind_.location,
                         "Could not write resource to archive; uri: %ls, rscuri: %ls"))
         return false;
     const bool whole = has(opcPartLoaded);
     cmnRef<cmnStream> stream = output.archive.partCreate(name_, !whole, has(opcPartCompress));
-    if (!stream) {
-        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Archive part creation failed; uri: %ls",
-                         name());
-        return false;
-    }
+    if (!stream)
+        return cmnFail(0, 9, kind_.location, "Archive part creation failed; uri: %ls", name());
     writing_ = std::make_unique<Writing>(std::move(stream), output);
     bool good = writing_->xml.declaration() && writing_->xml.beginElement(kind_.root, writing_->ns);
     if (!good)
@@ -285,10 +266,10 @@ bool xpsPartParent::write(opcPackage& output) try {
     writing_->stream->abort();
     writing_.reset();
     return false;
-} catch (const cmnException&) {
+} catch (const std::exception& failure) {
     writing_.reset();
     set(opcPartOpen, false);
-    return false;  // recorded where it was thrown
+    return cmnCaught(kind_.location, failure);
 }
 
 bool xpsPartParent::markModified() {
@@ -300,11 +281,9 @@ bool xpsPartParent::markModified() {
     const bool ended = writing->xml.endElement(kind_.root, writing->ns);
     if (!writing->xml.close() || !ended)
         writing->stream->abort();
-    if (!writing->stream->close()) {
-        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Failed to finish %ls stream; uri: %ls",
-                         kind_.root, name());
-        return false;
-    }
+    if (!writing->stream->close())
+        return cmnFail(0, 9, kind_.location, "Failed to finish %ls stream; uri: %ls", kind_.root,
+                       name());
     set(opcPartWritten);
     return true;
 }
@@ -359,11 +338,9 @@ void xpsDocument::reread() {
 bool xpsDocument::pageTake(cmnRef<xpsPage>& page) {
     page.reset();
     while (children_.empty() && !has(opcPartLoaded))
-        if (!digest()) {
-            cmnErrorLog::Add(0, 2, cmnRecord, "xpsDocument::pageQuery",
-                             "%ls: Failed to digest next document piece", name());
-            return false;
-        }
+        if (!digest())
+            return cmnFail(0, 2, "xpsDocument::pageQuery",
+                           "%ls: Failed to digest next document piece", name());
     if (!children_.empty()) {
         page = cmnRef<xpsPage>::adopt(static_cast<xpsPage*>(children_.front().detach()));
         children_.pop_front();
@@ -404,11 +381,9 @@ bool xpsDocumentSeq::markChild(std::u16string_view name) {
 bool xpsDocumentSeq::documentTake(cmnRef<xpsDocument>& document, bool last) {
     document.reset();
     while ((last || children_.empty()) && !has(opcPartLoaded))
-        if (!digest()) {
-            cmnErrorLog::Add(0, 2, cmnRecord, "xpsDocumentSeq::documentQuery",
-                             "%ls: Failed to digest next sequence piece", name());
-            return false;
-        }
+        if (!digest())
+            return cmnFail(0, 2, "xpsDocumentSeq::documentQuery",
+                           "%ls: Failed to digest next sequence piece", name());
     if (!children_.empty()) {
         cmnRef<xpsPartTicketed>& child = last ? children_.back() : children_.front();
         document = cmnRef<xpsDocument>::adopt(static_cast<xpsDocument*>(child.detach()));

@@ -1,5 +1,7 @@
 #include <doctest/doctest.h>
 
+#include <random>
+
 #include "xps/test_document.h"
 
 TEST_CASE("Documents that break the rules are refused with an event") {
@@ -64,36 +66,65 @@ TEST_CASE("Pages are printed while the rest of the document is still to come") {
     parts["1.fdoc/[0].piece"] = list.substr(0, split);
     parts["1.fdoc/[1].last.piece"] = list.substr(split);
     parts["1/_rels/1.fpage.rels"] = parts["1/_rels/2.fpage.rels"] = relationshipsXml("");
+    parts["_rels/job.fdseq.rels"] = relationshipsXml("");
     parts["filler"] = std::string(1 << 20, 'x');
     const std::string bytes =
-        archiveOf(parts, {"[Content_Types].xml", "_rels/.rels", "job.fdseq", "1.fdoc/[0].piece",
-                          "1.fdoc.pt", "_rels/1.fdoc.rels", "1/_rels/1.fpage.rels", "1/1.fpage",
-                          "filler", "1.fdoc/[1].last.piece", "1/_rels/2.fpage.rels", "1/2.fpage"});
+        archiveOf(parts, {"[Content_Types].xml", "_rels/.rels", "job.fdseq", "_rels/job.fdseq.rels",
+                          "1.fdoc/[0].piece", "1.fdoc.pt", "_rels/1.fdoc.rels",
+                          "1/_rels/1.fpage.rels", "1/1.fpage", "filler", "1.fdoc/[1].last.piece",
+                          "1/_rels/2.fpage.rels", "1/2.fpage"});
 
-    struct Result {
-        uint32_t distance;
-        const char* trace;
+    TestJob job{TestDocument({1})};
+    const auto stream = cmnMake<ArrivingStream>(bytes);
+    opcArchiveZip archive(stream.get(), opcOpenRead, {});
+    opcPartTable table(job.factory);
+    xpsPackage package(archive, job.configuration, table, job.namespaces, &job.log, nullptr);
+    uint64_t atFirstPage = 0;
+    job.consumer.onPage = [&](xpsPage&) {
+        if (!atFirstPage)
+            atFirstPage = stream->arrived();
+        return true;
     };
-    // The ticket is looked for only so far.
-    for (const Result& expected : {Result{2, "J(Dx2(1.1 1.2 ))"}, Result{0, "J(D(1.1 1.2 ))"}}) {
+    CHECK(package.process(job.consumer));
+    CHECK(job.log.text() == "");
+    CHECK(job.consumer.trace == "J(Dx2(1.1 1.2 ))");
+    CHECK(atFirstPage < (1 << 20));
+}
+
+TEST_CASE("Neither the order of the members nor their pieces change what is printed") {
+    TestDocument document({3, 2});
+    document.setTicket("job.fdseq", Init("psk:PageCopies", V(3)));
+    document.setTicket("1.fdoc", Init("psk:DocumentCopiesAllPages", V(2)));
+    const std::string expected = TestJob(document).run();
+    REQUIRE(expected.find("Dx2(1.1x3") != expected.npos);
+
+    std::minstd_rand random(5);
+    for (int round = 0; round < 60; ++round) {
+        // Whole at first; later also with empty pieces, and cuts inside a byte order mark.
+        Contents members;
+        for (const auto& [name, text] : document.parts) {
+            std::string rest = "\xEF\xBB\xBF" + text;
+            const size_t cuts = round < 10 ? 0 : random() % 4;
+            for (size_t i = 0; i < cuts; ++i) {
+                const size_t length = random() % (round % 2 ? 3 : rest.size() + 1);
+                members[name + "/[" + std::to_string(i) + "].piece"] = rest.substr(0, length);
+                rest.erase(0, length);
+            }
+            members[cuts ? name + "/[" + std::to_string(cuts) + "].last.piece" : name] = rest;
+        }
+        std::vector<std::string> order;
+        for (const auto& member : members)
+            order.push_back(member.first);
+        std::shuffle(order.begin(), order.end(), random);
+
         TestJob job{TestDocument({1})};
-        cfgSettings settings;
-        settings.documentRelationSearchDistance = expected.distance;
-        TestConfiguration configuration(settings);
-        const auto stream = cmnMake<ArrivingStream>(bytes);
-        opcArchiveZip archive(stream.get(), opcOpenRead, {});
+        opcArchiveZip archive(cmnMake<ArrivingStream>(archiveOf(members, order)).get(), opcOpenRead,
+                              {});
         opcPartTable table(job.factory);
-        xpsPackage package(archive, configuration, table, job.namespaces, &job.log, nullptr);
-        uint64_t atFirstPage = 0;
-        job.consumer.onPage = [&](xpsPage&) {
-            if (!atFirstPage)
-                atFirstPage = stream->arrived();
-            return true;
-        };
-        CHECK(package.process(job.consumer));
-        CHECK(job.log.text() == "");
-        CHECK(job.consumer.trace == expected.trace);
-        CHECK(atFirstPage < (1 << 20));
+        xpsPackage package(archive, job.configuration, table, job.namespaces, &job.log, nullptr);
+        CAPTURE(round);
+        package.process(job.consumer);
+        CHECK(job.consumer.trace + job.log.text() == expected);
     }
 }
 

@@ -1,12 +1,11 @@
 #include "xps/package.h"
 
 #include "bitmap/consumer.h"
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 #include "ticket/settings/job.h"
 #include "ticket/settings/sheet.h"
 #include "ticket/ticket.h"
-#include "xps/attempt.h"
 #include "xps/document.h"
 #include "xps/layout/chain.h"
 
@@ -36,8 +35,7 @@ constexpr BuiltIn builtIns[] = {
 
 template <class... Args>
 bool report(const char* location, const char* format, const Args&... args) {
-    cmnErrorLog::Add(0, 6, cmnRecord, location, format, args...);
-    return false;
+    return cmnFail(0, 6, location, format, args...);
 }
 
 // The job is not to be printed but to be kept as an overlay for others.
@@ -104,8 +102,13 @@ bool xpsPackage::mark(Names& names, std::u16string_view uri) {
 }
 
 bool xpsPackage::process(xpsConsumer& consumer) {
-    if (xpsAttempt("xpsPackage::process", [&] { return runJob(consumer); }))
-        return true;
+    try {
+        if (runJob(consumer))
+            return true;
+    } catch (const std::exception& failure) {
+        if (!cancelled())
+            cmnCaught("xpsPackage::process", failure);
+    }
     consumer.reset();
     if (log && !cancelled() && log->empty())
         log->addEvent(6, 6, cmnRecord, "xpsPackage::process", "Processing of package failed");

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "config/config.h"
+#include "foundation/attempt.h"
 #include "foundation/xml_reader.h"
 #include "foundation/xml_writer.h"
 #include "markup/elements/canvas.h"
@@ -18,7 +19,6 @@
 #include "ticket/settings/media.h"
 #include "ticket/settings/page_image.h"
 #include "ticket/settings/sheet.h"
-#include "xps/attempt.h"
 #include "xps/relations.h"
 
 namespace {
@@ -101,7 +101,7 @@ bool xpsPage::load() {
 bool xpsPage::xamlLoad(bool deferred) {
     if (has(xpsPageComplete) || (deferred && has(xpsPageDeferred)))
         return true;
-    return xpsAttempt("xpsPage::xamlLoad", [&] {
+    return cmnAttempt("xpsPage::xamlLoad", [&] {
         if (!has(opcPartLoaded))
             cmnErrorLog::Add(0, 6, cmnRecordAndThrow, "xpsPage::xamlLoad",
                              "Page relationships must be digested before contents can be loaded; "
@@ -303,17 +303,14 @@ cmnString xpsPage::makeName(uint32_t number) const {
 
 bool xpsPage::write(opcPackage& output) {
     constexpr const char* location = "xpsPage::write";
-    auto fail = [this](const char* message) {
-        cmnErrorLog::Add(0, 9, cmnRecord, location, message, name());
-        return false;
-    };
+    auto fail = [this](const char* message) { return cmnFail(0, 9, location, message, name()); };
     if (!relationshipsWrite(output))
         return fail("Failed to write page relations part; uri: %ls");
     // Resources stand before the markup (0), behind it (1), or elsewhere.
     const uint32_t order = output.configuration ? output.configuration->rutInterleaveOrder() : 0;
     for (const uint32_t step : {0u, 2u, 1u}) {
         if (step == 2) {
-            if (!xpsAttempt(location, [&] { return xamlWrite(output); }))
+            if (!cmnAttempt(location, [&] { return xamlWrite(output); }))
                 return fail("Failed to write page markup; uri: %ls");
         } else if (step == order &&
                    !resourcesWrite(output, location,

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "raster/color_manager.h"
 #include "ticket/settings/color.h"
 #include "ticket/ticket.h"
@@ -10,14 +10,8 @@
 
 namespace {
 
-template <class... Args>
-bool refuse(uint32_t category, const char* location, const char* format, const Args&... args) {
-    cmnErrorLog::Add(category, 6, cmnRecord, location, format, args...);
-    return false;
-}
-
-xpsProfile* profileAt(xpsPackage& package, std::u16string_view uri) {
-    const cmnString name(uri);
+xpsProfile* profileAt(xpsPackage& package, const ptParameterUse& uri) {
+    const cmnString name(uri.partName());
     return dynamic_cast<xpsProfile*>(package.parts.partGet(name.c_str(), opcKindProfile, &package));
 }
 
@@ -49,30 +43,31 @@ xpsProfile* choose(xpsPackage& package, const ptTicket& ticket, const Default& w
                    const ptParameterUse& uri, const ptParameterUse& data) {
     xpsProfile* profile = package.builtInProfile(wanted.builtIn);
     if (uri) {
-        profile = profileAt(package, uri.string());
+        profile = profileAt(package, uri);
         if (!profile)
-            refuse(0, defaultsLocation,
-                   "Unable to locate default %s profile part referenced in ticket; uri: %ls",
-                   wanted.name, uri.string());
+            cmnFail(0, 6, defaultsLocation,
+                    "Unable to locate default %s profile part referenced in ticket; uri: %ls",
+                    wanted.name, uri.string());
     } else if (data) {
         profile = profileFrom(package, data.string(), wanted.parameter);
         if (!profile)
-            refuse(0, defaultsLocation,
-                   "Failed to create a %s profile from embedded data; uri: %ls", wanted.name,
-                   ticket.name());
+            cmnFail(0, 6, defaultsLocation,
+                    "Failed to create a %s profile from embedded data; uri: %ls", wanted.name,
+                    ticket.name());
     }
     if (!profile)
         return nullptr;
 
     uint32_t channels = 0;
     if (!profile->componentCount(channels)) {
-        refuse(8, defaultsLocation,
-               "Failed to retrieve component count from default %s profile; uri: %ls", wanted.name,
-               profile->name());
+        cmnFail(8, 6, defaultsLocation,
+                "Failed to retrieve component count from default %s profile; uri: %ls", wanted.name,
+                profile->name());
     } else if (channels != wanted.channels) {
-        refuse(8, defaultsLocation,
-               "Default %s profile does not have requisite number of components; uri: %ls, cnt: %d",
-               wanted.name, profile->name(), channels);
+        cmnFail(
+            8, 6, defaultsLocation,
+            "Default %s profile does not have requisite number of components; uri: %ls, cnt: %d",
+            wanted.name, profile->name(), channels);
     } else {
         return profile;
     }
@@ -80,9 +75,9 @@ xpsProfile* choose(xpsPackage& package, const ptTicket& ticket, const Default& w
 }
 
 bool refuseDefault(const Default& wanted, const xpsProfile& profile) {
-    return refuse(8, defaultsLocation,
-                  "Failed to add default %s profile to color manager; uri: %ls", wanted.name,
-                  profile.name());
+    return cmnFail(8, 6, defaultsLocation,
+                   "Failed to add default %s profile to color manager; uri: %ls", wanted.name,
+                   profile.name());
 }
 
 }  // namespace
@@ -112,25 +107,25 @@ bool xpsSetBlendProfile(xpsPackage& package, pntColorMgr& colors, const ptTicket
     if (setting && setting->code() == ptBlendScRgb)
         profile = package.builtInProfile(pntSpaceScrgb);
     if (setting && setting->code() == ptBlendProfile) {
-        const ptParameterUse& uri = setting->parameter(0);
+        const ptParameterUse& uri = setting->profileUri();
         if (!uri)
-            return refuse(8, location, "Failed to retrieve profile URI from blend feature");
-        profile = profileAt(package, uri.string());
+            return cmnFail(8, 6, location, "Failed to retrieve profile URI from blend feature");
+        profile = profileAt(package, uri);
         if (!profile)
-            return refuse(0, location, "Failed to locate blend profile in package; uri: %ls",
-                          uri.string());
+            return cmnFail(0, 6, location, "Failed to locate blend profile in package; uri: %ls",
+                           uri.string());
         uint32_t channels = 0;
         if (!profile->componentCount(channels))
-            return refuse(8, location,
-                          "Failed to retrieve component count from blend profile; uri: %ls",
-                          profile->name());
+            return cmnFail(8, 6, location,
+                           "Failed to retrieve component count from blend profile; uri: %ls",
+                           profile->name());
         if (channels != 3)
             profile = nullptr;
     }
     if (colors.setProfileBlend(profile))
         return true;
-    return refuse(8, location, "Failed to update blend format using profile; uri: %ls",
-                  profile ? profile->name() : u"<nul>");
+    return cmnFail(8, 6, location, "Failed to update blend format using profile; uri: %ls",
+                   profile ? profile->name() : u"<nul>");
 }
 
 bool xpsSetDeviceProfile(xpsPackage& package, pntColorMgr& colors, const ptTicket* ticket) {
@@ -140,19 +135,19 @@ bool xpsSetDeviceProfile(xpsPackage& package, pntColorMgr& colors, const ptTicke
     if (!setting)
         return colors.setProfileDev(nullptr, false);
     const ptParameterUse& uri = setting->profileUri();
-    xpsProfile* profile = uri ? profileAt(package, uri.string()) : nullptr;
+    xpsProfile* profile = uri ? profileAt(package, uri) : nullptr;
     if (!profile)
-        return refuse(0, location,
-                      "Unable to locate referenced page device color space profile; uri: %ls",
-                      uri ? uri.string() : u"<nul>");
+        return cmnFail(0, 6, location,
+                       "Unable to locate referenced page device color space profile; uri: %ls",
+                       uri ? uri.string() : u"<nul>");
     uint32_t channels = 0;
     if (!profile->componentCount(channels))
-        return refuse(8, location,
-                      "Failed to retrieve component count for page device color space profile; "
-                      "uri: %ls",
-                      profile->name());
+        return cmnFail(8, 6, location,
+                       "Failed to retrieve component count for page device color space profile; "
+                       "uri: %ls",
+                       profile->name());
     if (colors.setProfileDev(channels ? profile : nullptr, setting->code() == ptMatchToDefault))
         return true;
-    return refuse(8, location, "Failed to set page device color space profile; uri: %ls",
-                  profile->name());
+    return cmnFail(8, 6, location, "Failed to set page device color space profile; uri: %ls",
+                   profile->name());
 }

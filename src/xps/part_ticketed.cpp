@@ -1,6 +1,6 @@
 #include "xps/part_ticketed.h"
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "package/package.h"
 
 xpsPartTicketed::xpsPartTicketed(const char16_t* name, uint32_t kind, opcPackage* package)
@@ -37,9 +37,7 @@ void xpsPartTicketed::relationshipsClear() {
 bool xpsPartTicketed::resourcesWrite(opcPackage& output, const char* location,
                                      const char* message) {
     for (opcPart* part : related_)
-        if (part && !part->has(opcPartUnwritable) && !part->write(output)) {
-            cmnErrorLog::Add(0, 9, cmnRecord, location, message, name(), part->name());
-            return false;
-        }
+        if (part && !part->has(opcPartUnwritable) && !part->write(output))
+            return cmnFail(0, 9, location, message, name(), part->name());
     return true;
 }

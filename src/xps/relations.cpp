@@ -1,9 +1,7 @@
 #include "xps/relations.h"
 
 #include "config/config.h"
-#include "foundation/failure.h"
-#include "foundation/xml_reader.h"
-#include "package/markup_compatibility.h"
+#include "foundation/attempt.h"
 #include "package/package.h"
 #include "package/relationships.h"
 #include "xps/part_ticketed.h"
@@ -13,16 +11,40 @@ namespace {
 struct Level {
     uint32_t kind;
     uint32_t scope;  // of its ticket
-    const char* name;
-    const char* shortName;
-    uint32_t duplicateCategory;
     bool resources;
+    opcRelationshipReader::Messages messages;
+    uint32_t secondTicketCategory;
+    const char* secondTicket;
+    const char* noTicket;
 };
 
 constexpr Level levels[] = {
-    {opcKindDocumentSequence, ptScopeJob, "FixedDocumentSequence", "Sequence", 0, false},
-    {opcKindFixedDocument, ptScopeDocument, "FixedDocument", "Document", 0, false},
-    {opcKindFixedPage, ptScopePage, "FixedPage", "Page", 5, true},
+    {opcKindDocumentSequence,
+     ptScopeJob,
+     false,
+     {"xpsDocumentSeq::digestRelations",
+      "%ls: Failed to resolve FixedDocumentSequence relationship part type",
+      "%ls: FixedDocumentSequence relationship part does not have relationship content type "
+      "[M1.30b]."},
+     0,
+     "%ls[%u]: Sequence has existing ticket; exist: %ls, new: %ls",
+     "%ls[%u]: Cannot reference print ticket; uri: %ls"},
+    {opcKindFixedDocument,
+     ptScopeDocument,
+     false,
+     {"xpsDocument::digestRelations", "%ls: Failed to resolve FixedDocument relationship part type",
+      "%ls: FixedDocument relationship part does not have relationship content type [M1.30b]."},
+     0,
+     "%ls[%u]: Document has existing ticket; exist: %ls, new: %ls",
+     "%ls[%u]: Cannot reference print ticket; uri: %ls"},
+    {opcKindFixedPage,
+     ptScopePage,
+     true,
+     {"xpsPage::digestRelations", "%ls: Failed to resolve FixedPage relationship part type",
+      "%ls: FixedPage relationship part does not have relationship content type [M1.30b]."},
+     5,
+     "%ls[%u]: Page has existing ticket; exist: %ls, new: %ls",
+     "%ls[%u]: Cannot reference the print ticket; uri: %ls"},
 };
 
 const Level& levelOf(const opcPart& part) {
@@ -32,80 +54,51 @@ const Level& levelOf(const opcPart& part) {
     throw cmnException("xpsReadRelations", "Part has no relationships; uri: %ls", part.name());
 }
 
-class Reading final : public xmlConsumer {
+class Reading final : public opcRelationshipReader {
   public:
-    Reading(xpsPartTicketed& part, const Level& level, const cmnString& name, cmnStream* stream)
-        : part_(part),
-          package_(*part.package()),
-          level_(level),
-          xml_(name, stream, package_.namespaces, xmlSkipText | xmlSkipComments),
-          relationships_(part),
-          filter_(part, {xmlNsRelationships, xmlNsCompatibility}, *this) {}
+    Reading(xpsPartTicketed& part, const Level& level, cmnStream* stream)
+        : opcRelationshipReader(part, stream, level.messages.location),
+          part_(part),
+          level_(level) {}
 
     bool run();
 
   private:
-    uint32_t beginElement(const xmlName_t& name, xmlDeclarations, const xmlAttributes& attributes,
-                          void*) override;
+    uint32_t relationship(const opcRelationship& found) override;
     uint32_t ticket(const opcRelationship& found);
     uint32_t resource(const opcRelationship& found);
 
-    // Records a message that begins with document and line, and fails the parse.
-    template <class... Args>
-    uint32_t refuse(uint32_t category, uint32_t code, const char* format, const Args&... args) {
-        cmnErrorLog::Add(category, code, cmnRecord, "xpsReadRelations", format, xml_.name(),
-                         xml_.line(), args...);
-        return xmlFail;
-    }
-
     xpsPartTicketed& part_;
-    opcPackage& package_;
     const Level& level_;
-    xmlReader xml_;
-    opcRelationships relationships_;
-    opcMarkup filter_;
 };
 
 bool Reading::run() {
     for (;;) {
-        const uint32_t result = xml_.parse(filter_);
+        const uint32_t result = parse();
         if (result != xmlParsePieceEnd)
             return result != xmlParseFailed;
         if (part_.ticket() && !level_.resources)
             return true;
-        if (!xml_.nextPiece()) {
-            cmnErrorLog::Add(2, 9, cmnRecord, "xpsReadRelations",
-                             "%ls: Cannot advance to next piece in part stream", xml_.name());
-            return false;
-        }
+        if (!nextPiece())
+            return cmnFail(2, 9, level_.messages.location,
+                           "%ls: Cannot advance to next piece in part stream", name());
     }
 }
 
-uint32_t Reading::beginElement(const xmlName_t& name, xmlDeclarations,
-                               const xmlAttributes& attributes, void*) {
-    if (name.nsId() != xmlNsRelationships || name.text != u"Relationship")
-        return xmlContinue;
-    opcRelationship found;
-    if (!relationships_.parse(xml_, attributes, found))
-        return xmlFail;
+uint32_t Reading::relationship(const opcRelationship& found) {
     if (cmnEqualNoCase(found.type, opcRelPrintTicket))
         return ticket(found);
     if (level_.resources && cmnEqualNoCase(found.type, opcRelRequiredResource))
         return resource(found);
     if (cmnEqualNoCase(found.type, opcRelThumbnail))
-        return relationships_.thumbnail(xml_, found, "xpsReadRelations") ? xmlContinue : xmlFail;
-    if (found.kind == opcKindRelationships)
-        return refuse(5, 1,
-                      "%ls[%u]: Relationship parts may not have relationships [M1.25a]; uri: %ls",
-                      found.target);
-    return xmlContinue;
+        return thumbnail(found);
+    return ignore(found);
 }
 
 uint32_t Reading::ticket(const opcRelationship& found) {
     if (const opcPart* present = part_.ticket())
-        return refuse(level_.duplicateCategory, 3,
-                      "%ls[%u]: %hs has existing ticket; exist: %ls, new: %ls", level_.shortName,
-                      present->name(), found.target);
+        return refuse(level_.secondTicketCategory, 3, level_.secondTicket, present->name(),
+                      found.target);
     if (found.kind != opcKindTicket)
         return refuse(5, 1, "%ls[%u]: Invalid content type for PrintTicket [M2.10b]");
     const cfgBase* configuration = package_.configuration;
@@ -114,7 +107,7 @@ uint32_t Reading::ticket(const opcRelationship& found) {
     auto* ticket = dynamic_cast<ptTicket*>(
         package_.parts.partGet(found.target.c_str(), opcKindTicket, &package_));
     if (!ticket)
-        return refuse(0, 2, "%ls[%u]: Cannot reference print ticket; uri: %ls", found.target);
+        return refuse(0, 2, level_.noTicket, found.target);
     ticket->lowerScope(level_.scope);
     part_.setTicket(ticket);
     return xmlContinue;
@@ -135,27 +128,9 @@ uint32_t Reading::resource(const opcRelationship& found) {
 
 bool xpsReadRelations(xpsPartTicketed& part) try {
     const Level& level = levelOf(part);
-    opcPackage& package = *part.package();
-    const cmnString name = part.relationshipsUri();
-    // An archive that is still arriving is searched for a document's relationships only so far:
-    // most documents have none, and printing starts before the archive's end. Pages need theirs.
-    const bool limited = !level.resources && package.configuration;
-    const cmnRef<cmnStream> stream = package.archive.partOpen(
-        name, opcOpenRead | opcOpenRandom | (level.resources ? 0u : uint32_t{opcOpenArrived}),
-        limited ? package.configuration->documentRelationSearchDistance() : opcNoLimit);
-    if (!stream)
-        return true;
-
-    uint32_t kind;
-    if (!package.contentTypes.find(name, kind))
-        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, "xpsReadRelations",
-                         "%ls: Failed to resolve %hs relationship part type", name, level.name);
-    if (kind != opcKindRelationships)
-        cmnErrorLog::Add(5, 1, cmnRecordAndThrow, "xpsReadRelations",
-                         "%ls: %hs relationship part does not have relationship content type "
-                         "[M1.30b].",
-                         name, level.name);
-    return Reading(part, level, name, stream.get()).run();
-} catch (const std::exception&) {
-    return false;  // recorded where it was thrown
+    const cmnRef<cmnStream> stream = opcRelationshipReader::open(
+        part, opcOpenRead | (level.resources ? 0u : uint32_t{opcOpenArrived}), level.messages);
+    return !stream || Reading(part, level, stream.get()).run();
+} catch (const std::exception& failure) {
+    return cmnCaught("xpsReadRelations", failure);
 }

@@ -36,14 +36,14 @@ const ptBinding* ptBinding::of(const ptTicket& ticket) noexcept {
 }
 
 void ptBinding::disableGutter() {
-    if (parameter(0))
-        parameter(0)->setValue(0);
+    if (parameter(Gutter))
+        parameter(Gutter)->setValue(0);
 }
 
 void ptBinding::disable() {
     disableGutter();
-    if (parameter(1))
-        parameter(1)->setValue(1);
+    if (parameter(SignaturePages))
+        parameter(SignaturePages)->setValue(1);
     setCode(ptBindNone);
 }
 

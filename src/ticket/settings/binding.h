@@ -31,6 +31,8 @@ class ptBinding : public ptOptionSetting {
     ptBinding(uint32_t id, const ptBinding& source, ptTicket& owner)
         : ptOptionSetting(id, source, owner) {}
 
+    enum Parameter { Gutter, SignaturePages };
+
     // The document's, else the job's; null when the ticket has neither.
     static const ptBinding* of(const ptTicket& ticket) noexcept;
 
@@ -43,9 +45,9 @@ class ptBinding : public ptOptionSetting {
     bool isEdgeBinding() const noexcept {
         return isBind() || (code() >= ptBindEdgeStitchBottom && code() <= ptBindEdgeStitchTop);
     }
-    int32_t gutter() const noexcept { return parameter(0).integer(); }  // micrometres
+    int32_t gutter() const noexcept { return parameter(Gutter).integer(); }  // micrometres
     // Pages of one booklet signature; 0 when the ticket doesn't say.
-    int32_t signaturePages() const noexcept { return parameter(1).integer(); }
+    int32_t signaturePages() const noexcept { return parameter(SignaturePages).integer(); }
 
     // A side's printable area, moved in by the gutter at the edge that is bound. Sizes are in 1/96
     // inch; the ticket is the one that the configuration is asked with. With `rotate`, a landscape

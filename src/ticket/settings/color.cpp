@@ -33,6 +33,7 @@ constexpr ptOptionParameter destinationParameters[] = {
      .read = application,
      .written = application},
 };
+const ptOptions destinations{.names = destinationNames, .parameters = destinationParameters};
 
 constexpr ptWord blendNames[] = {ptKeyword(u"sRGB"), ptKeyword(u"scRGB"), ptKeyword(u"ICCProfile")};
 constexpr uint32_t iccProfile = 1u << ptBlendProfile;
@@ -41,6 +42,7 @@ constexpr ptOptionParameter blendParameters[] = {{.name = ptKeyword(u"URI"),
                                                   .read = iccProfile,
                                                   .required = iccProfile,
                                                   .written = iccProfile}};
+const ptOptions blends{.names = blendNames, .parameters = blendParameters};
 
 // Each may have the two scored properties below.
 constexpr ptWord sourceOptions[] = {ptKeyword(u"RGB"), ptKeyword(u"CMYK")};
@@ -50,9 +52,6 @@ constexpr ptWord sourceProperties[] = {ptKeyword(u"SourceColorProfileURI"),
 }  // namespace
 
 const ptOptions ptBlackTextOptions{.names = blackTextNames};
-const ptOptions ptDestinationProfileOptions{.names = destinationNames,
-                                            .parameters = destinationParameters};
-const ptOptions ptBlendOptions{.names = blendNames, .parameters = blendParameters};
 
 // --- output colour ---
 
@@ -129,3 +128,11 @@ ptDeviceColorSpaceUsage::ptDeviceColorSpaceUsage(uint32_t id, const ptNode& feat
 ptDeviceColorSpaceUsage::ptDeviceColorSpaceUsage(uint32_t id, const ptDeviceColorSpaceUsage& source,
                                                  ptTicket& owner)
     : ptOptionSetting(id, source, owner), profileUri_(owner.use(source.profileUri_)) {}
+
+// --- destination and blending ---
+
+ptDestinationColorProfile::ptDestinationColorProfile(uint32_t id, const ptNode& feature)
+    : ptOptionSetting(destinations, id, feature) {}
+
+ptBlendColorSpace::ptBlendColorSpace(uint32_t id, const ptNode& feature)
+    : ptOptionSetting(blends, id, feature) {}

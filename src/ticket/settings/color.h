@@ -10,8 +10,6 @@ enum ptDestinationOption : uint32_t { ptDestinationApplication, ptDestinationDri
 enum ptBlendOption : uint32_t { ptBlendSRgb, ptBlendScRgb, ptBlendProfile };
 
 extern const ptOptions ptBlackTextOptions;
-extern const ptOptions ptDestinationProfileOptions;
-extern const ptOptions ptBlendOptions;
 
 class ptOutputColor : public ptOptionSetting {
   public:
@@ -40,10 +38,10 @@ class ptSourceColorProfile : public ptElement {
     ptSourceColorProfile(uint32_t id, const ptSourceColorProfile& source, ptTicket& owner);
 
     // None when the ticket doesn't name it.
-    const ptParameterUse& rgbUri() const noexcept { return parameters_[0]; }
-    const ptParameterUse& rgbEmbedded() const noexcept { return parameters_[1]; }
-    const ptParameterUse& cmykUri() const noexcept { return parameters_[2]; }
-    const ptParameterUse& cmykEmbedded() const noexcept { return parameters_[3]; }
+    const ptParameterUse& rgbUri() const noexcept { return parameters_[RgbUri]; }
+    const ptParameterUse& rgbEmbedded() const noexcept { return parameters_[RgbEmbedded]; }
+    const ptParameterUse& cmykUri() const noexcept { return parameters_[CmykUri]; }
+    const ptParameterUse& cmykEmbedded() const noexcept { return parameters_[CmykEmbedded]; }
     // Part names for the embedded ones.
     static constexpr char16_t rgbParamName[] = u"PageSourceRgb";
     static constexpr char16_t cmykParamName[] = u"PageSourceCmyk";
@@ -52,7 +50,8 @@ class ptSourceColorProfile : public ptElement {
     ptNode::Owner buildNode(const xmlNamespaceTbl& names) const override;
 
   private:
-    std::array<ptParameterUse, 4> parameters_;
+    enum Parameter { RgbUri, RgbEmbedded, CmykUri, CmykEmbedded, ParameterCount };
+    std::array<ptParameterUse, ParameterCount> parameters_;
 };
 
 // Takes the URI from a parameter of a fixed name.
@@ -67,13 +66,33 @@ class ptDeviceColorSpaceUsage : public ptOptionSetting {
     ptParameterUse profileUri_;
 };
 
+// The profile that the device is to convert to; only the device reads it.
+class ptDestinationColorProfile : public ptOptionSetting {
+  public:
+    ptDestinationColorProfile(uint32_t id, const ptNode& feature);
+    ptDestinationColorProfile(uint32_t id, const ptDestinationColorProfile& source, ptTicket& owner)
+        : ptOptionSetting(id, source, owner) {}
+
+    enum Parameter { Uri, Embedded };
+    const ptParameterUse& profileUri() const noexcept { return parameter(Uri); }
+};
+
+class ptBlendColorSpace : public ptOptionSetting {
+  public:
+    ptBlendColorSpace(uint32_t id, const ptNode& feature);
+    ptBlendColorSpace(uint32_t id, const ptBlendColorSpace& source, ptTicket& owner)
+        : ptOptionSetting(id, source, owner) {}
+
+    enum Parameter { Uri };
+    // There for ptBlendProfile only.
+    const ptParameterUse& profileUri() const noexcept { return parameter(Uri); }
+};
+
 using ptPageOutputColor = ptSettingOf<ptOutputColor, ptIdPageOutputColor>;
 using ptPageBlackText = ptSettingOf<ptOptionOf<ptBlackTextOptions>, ptIdPageBlackText>;
 using ptPageSourceColorProfile = ptSettingOf<ptSourceColorProfile, ptIdPageSourceColorProfile>;
 using ptPageDeviceColorSpaceUsage =
     ptSettingOf<ptDeviceColorSpaceUsage, ptIdPageDeviceColorSpaceUsage>;
-// parameter(0) is the URI, parameter(1) the embedded profile.
 using ptPageDestinationColorProfile =
-    ptSettingOf<ptOptionOf<ptDestinationProfileOptions>, ptIdPageDestinationColorProfile>;
-// parameter(0) is the URI; there for ptBlendProfile only.
-using ptPageBlendColorSpace = ptSettingOf<ptOptionOf<ptBlendOptions>, ptIdPageBlendColorSpace>;
+    ptSettingOf<ptDestinationColorProfile, ptIdPageDestinationColorProfile>;
+using ptPageBlendColorSpace = ptSettingOf<ptBlendColorSpace, ptIdPageBlendColorSpace>;

@@ -10,6 +10,7 @@ namespace {
 constexpr ptWord usageNames[] = {ptPrivate(u"SpecifiedPages"), ptPrivate(u"NotSpecifiedPages"),
                                  ptPrivate(u"OddPages"), ptPrivate(u"EvenPages")};
 constexpr uint32_t listed = 1u << ptUseSpecifiedPages | 1u << ptUseNotSpecifiedPages;
+enum UsageParameter { PageList };
 constexpr ptOptionParameter usageParameters[] = {{.name = ptPrivate(u"Pages"),
                                                   .type = ptString,
                                                   .read = listed,
@@ -39,7 +40,7 @@ void requireMedia(const ptSheetMedia& media) {
 ptDocumentException::ptDocumentException(uint32_t id, const ptNode& feature, uint32_t number,
                                          ptTicket& ticket)
     : ptElement(id), number_(number), usage_(usages, usageOf(feature)) {
-    const std::u16string_view text = usage_.parameter(0).string();
+    const std::u16string_view text = usage_.parameter(PageList).string();
     ticket.spend(text.size());
     pages_ = ptShare(parsePages(text));
 }

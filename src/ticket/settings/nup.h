@@ -21,6 +21,8 @@ class ptNUp : public ptElement {
     ptNUp(uint32_t id, const ptNode& feature);
     ptNUp(uint32_t id, const ptNUp& source, ptTicket& owner);
 
+    enum Parameter { BorderWidth, BorderLength, BorderDashLength };
+
     // The job's, else the document's; null when the ticket has neither.
     static const ptNUp* of(const ptTicket& ticket) noexcept;
 
@@ -28,9 +30,11 @@ class ptNUp : public ptElement {
     void setPagesPerSheet(int32_t pages) noexcept { pagesPerSheet_ = pages; }
     uint32_t direction() const noexcept { return direction_.code; }  // a ptPresentationDirection
     uint32_t borders() const noexcept { return borders_.code; }      // a ptNUpBorders
-    int32_t borderWidth() const noexcept { return borders_.parameter(0).integer(); }
-    int32_t borderLength() const noexcept { return borders_.parameter(1).integer(); }
-    int32_t borderDashLength() const noexcept { return borders_.parameter(2).integer(); }
+    int32_t borderWidth() const noexcept { return borders_.parameter(BorderWidth).integer(); }
+    int32_t borderLength() const noexcept { return borders_.parameter(BorderLength).integer(); }
+    int32_t borderDashLength() const noexcept {
+        return borders_.parameter(BorderDashLength).integer();
+    }
     void disableBorders();
 
     xmlName_t optionName(const xmlNamespaceTbl& names) const override {

@@ -43,7 +43,7 @@ class ptChoice {
 
     uint32_t code;
 
-    // By position in the table of parameters.
+    // By position in the table of parameters, which the setting's enum Parameter names.
     const ptParameterUse& parameter(uint32_t i) const noexcept { return parameters_[i]; }
     xmlName_t name(const xmlNamespaceTbl& names) const noexcept;
     ptNode::Owner buildFeature(const ptWord& feature, const xmlNamespaceTbl& names) const;

@@ -14,7 +14,6 @@ constexpr ptWord optionNames[] = {
 };
 constexpr uint32_t custom = 1u << ptScaleCustom, square = 1u << ptScaleCustomSquare, any = ~0u;
 
-enum Parameter { OffsetWidth, OffsetHeight, ScaleWidth, ScaleHeight, Scale };
 constexpr ptOptionParameter parameters[] = {
     {.name = ptKeyword(u"OffsetWidth"), .read = custom | square, .written = any},
     {.name = ptKeyword(u"OffsetHeight"), .read = custom | square, .written = any},

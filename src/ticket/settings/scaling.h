@@ -31,13 +31,15 @@ class ptScaling : public ptOptionSetting {
     ptScaling(uint32_t id, const ptScaling& source, ptTicket& owner)
         : ptOptionSetting(id, source, owner), alignment_(source.alignment_, owner) {}
 
+    enum Parameter { OffsetWidth, OffsetHeight, ScaleWidth, ScaleHeight, Scale };
+
     uint32_t alignment() const noexcept { return alignment_.code; }  // a ptScaleAlignment
     // Per cent; for ptScaleCustomSquare both are the same. Any number.
     int32_t scaleWidth() const noexcept;
     int32_t scaleHeight() const noexcept;
     // Micrometres.
-    int32_t offsetWidth() const noexcept { return parameter(0).integer(); }
-    int32_t offsetHeight() const noexcept { return parameter(1).integer(); }
+    int32_t offsetWidth() const noexcept { return parameter(OffsetWidth).integer(); }
+    int32_t offsetHeight() const noexcept { return parameter(OffsetHeight).integer(); }
 
     // For the device's ticket, once the system scales itself.
     void disable();
