@@ -83,6 +83,9 @@ TEST_CASE("where the printer's device module comes from") {
     cfgCreationBlock_t named = printer.creation();
     named.deviceModule = u"/lib/x86_64-linux-gnu/libc.so.6";
     CHECK(failureOf(named).starts_with("Could not locate entry ImoDeinitialize in /lib"));
+    CHECK(failureOf(named).ends_with("undefined symbol: ImoDeinitialize"));
+    named.deviceModule = u"" SOURCE_DIR "/README.md";
+    CHECK(failureOf(named).find("; Addl info: " SOURCE_DIR "/README.md: ") != std::string::npos);
 }
 
 TEST_CASE("the pipeline may offer a device module") {

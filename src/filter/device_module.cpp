@@ -7,12 +7,14 @@
 
 rovProvider::rovProvider(std::u16string_view path) {
     constexpr const char* location = "rovProvider::rovProvider";
-    if (const platformError error = library_.load(path); error != ERROR_SUCCESS)
-        throw cmnException(location, "Could not load library %ls; err: %d", path, error);
+    if (const platformError error = library_.load(path); error != ERROR_SUCCESS) {
+        throw cmnException(location, "Could not load library %ls; err: %d; Addl info: %s", path,
+                           error, library_.reason().c_str());
+    }
     const auto require = [&](const char* name, bool found) {
         if (!found) {
-            throw cmnException(location, "Could not locate entry %s in %ls; err: %d", name, path,
-                               ERROR_PROC_NOT_FOUND);
+            throw cmnException(location, "Could not locate entry %ls in %s; err: %d; Addl info: %s",
+                               name, path, ERROR_PROC_NOT_FOUND, library_.reason().c_str());
         }
     };
     deinitialize_ = library_.entry<ImoDeinitializeFunction>("ImoDeinitialize");

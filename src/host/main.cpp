@@ -54,7 +54,7 @@ platformPointer<IPrintPipelineFilter> openFilter(platformModule& module, std::st
     if (!std::filesystem::exists(library)) {
         error = "the print filter isn't built yet (no " + library + ")";
     } else if (module.load(platformWide(library)) != ERROR_SUCCESS) {
-        error = "cannot load " + library;
+        error = "cannot load " + library + ": " + module.reason();
     } else {
         const auto make = module.entry<DllGetClassObjectFunction>("DllGetClassObject");
         if (!make || FAILED(make(platformFilterClass, IPrintPipelineFilter::id, &filter)))

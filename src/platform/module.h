@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "platform/errors.h"
@@ -15,15 +16,20 @@ class platformModule {
     // Loads the file of that path: never one that the system's search would find elsewhere.
     platformError load(std::u16string_view path);
     void free();
+    // The loader's own words for why the last load or search for an entry failed.
+    const std::string& reason() const { return reason_; }
     bool isLoaded() const { return handle_ != nullptr; }
 
     // The address of an exported entry, null when the module has none of that name.
     template <typename Function>
-    Function entry(const char* name) const {
+    Function entry(const char* name) {
         return reinterpret_cast<Function>(address(name));
     }
 
   private:
-    void* address(const char* name) const;
+    void* address(const char* name);
+    void* noted(void* answer);
+
     void* handle_ = nullptr;
+    std::string reason_;
 };
