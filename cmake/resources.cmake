@@ -14,7 +14,7 @@ function(lumidrax_embed_resources target)
                ".balign 16\nbegin${number}: .incbin \"${file}\"\nend${number}:\n"
                "type${number}: .asciz \"${type}\"\nname${number}: .asciz \"${name}\"\n")
         string(APPEND table
-               ".quad type${number}, name${number}, begin${number}, end${number}\n")
+               ".quad type${number}, name${number}, begin${number}, end${number} - begin${number}\n")
         math(EXPR number "${number} + 1")
     endforeach()
 

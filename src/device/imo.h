@@ -15,7 +15,18 @@
  * question IMO_QUERY_MEDIA_FORMAT and sheetBegin; for each side sideBegin, its bands from top to
  * bottom, sideEnd, or one blankSide for the three; sheetEnd, or one blankSheet for a sheet without
  * content; documentEnd; jobEnd. Conversions, profiles and textures may come at any time between
- * jobBegin and jobEnd.
+ * jobBegin and jobEnd. When the job fails or is cancelled, `reset` comes in place of the events
+ * from sideEnd to jobEnd that are still due, and then ImoDeinitialize. A page that lists the errors
+ * is a job of its own, for which the module is initialized anew.
+ *
+ * Building and installing a module:
+ *
+ *     cc -shared -fPIC -I src/device -o model_o.dll model.c
+ *
+ * The system takes the first of the driver's files whose path contains "o.dll", in either case, or
+ * the one that the printer's data value "Ocm" names. A module that calls the Imx... functions
+ * through the callback table links with nothing; one that calls them by name must be linked with
+ * -llumidrax, or it can't be loaded.
  */
 #ifndef LUMIDRAX_DEVICE_IMO_H
 #define LUMIDRAX_DEVICE_IMO_H
@@ -51,7 +62,10 @@ enum {
     IMO_ERR_UNSUPPORTED = -10,
     IMO_ERR_INCOMPATIBLE = -11,
     IMO_ERR_CANCEL = -12, /* ends the job without an error page */
-    IMO_ERR_REDRIVE = -13 /* the document or job is to be driven again */
+    /* Counts as the answer to sheetEnd, blankSheet, documentEnd and jobEnd; elsewhere it is a
+     * failure. The remaining pages are dropped, document and job end, and the whole job comes again
+     * with IMO_JOBINFO_REDRIVE. */
+    IMO_ERR_REDRIVE = -13
 };
 
 /* What the callback table's functions answer. A positive result is the number of a system error. */
@@ -90,61 +104,116 @@ enum {
     IMO_QUERY_PEN_SCALE_DPI = 9,     /* u32[2] resolution -> u32 resolution */
     IMO_QUERY_THINLINE_WIDTH = 10,   /* -> u32 width */
     IMO_QUERY_BAND_HEIGHT = 11,      /* -> u32 IMO_BAND_HEIGHT_*, u32 height */
-    IMO_QUERY_OVERSTRIKE_PCT = 12,   /* -> u32 amount */
+    IMO_QUERY_OVERSTRIKE_PCT = 12,   /* -> u32 growth of simulated bold, 1/1000 of the em */
     IMO_QUERY_TRIM_OVERRIDE = 13,    /* IMO_TRIMINFO -> IMO_RECT, preset to the one handed over */
     IMO_QUERY_SIDE_ORDER = 14,       /* IMO_SIDEORDER -> IMO_SIDEORDER */
     IMO_QUERY_SIDE_MEDIA_OVERRIDE = 15, /* IMO_MEDIAINFO -> IMO_MEDIAFORMAT */
     IMO_QUERY_PROFILE_COMPATIBLE = 16,  /* profile bytes -> nothing; success = compatible */
     IMO_QUERY_INTERFACE_LOGGING = 17,   /* -> u32 trace mask */
-    IMO_QUERY_LARGEOBJ_LIMITS = 18,     /* -> u32, u32 */
+    IMO_QUERY_LARGEOBJ_LIMITS = 18,     /* -> u32 font size, u32 pen width; pixels */
     IMO_QUERY_SCALING_ALGORITHMS = 19   /* -> u32 down, u32 up: IMO_SCALE_*, preset */
 };
 
+/* What the device can do; asked for at the start, with the job and with each document. Without any
+ * of these bits a side is the whole media, and all of its bands come, in one format. */
 enum {
+    /* Each band is cut to its content. Implies both ...SIDE_TO_... bits and BAND_SKIP. */
     IMO_CAPS_TRIM_BAND_TO_CONTENT = 0x1,
+    /* The device makes the `copies` of a sheet; else the system may send the sheet that often. */
     IMO_CAPS_REPEAT_SHEET = 0x2,
+    /* The same for the `copies` of a document, collated or not. */
     IMO_CAPS_REPEAT_DOC = 0x4,
+    /* A side without colour is announced as such and comes in the gray format. Implies OPT_BW. */
     IMO_CAPS_OPT_GRAY = 0x8,
+    /* On a side with colour, OPT_GRAY and OPT_BW choose the format for each band. */
     IMO_CAPS_HETERO_BANDING = 0x10,
+    /* Bands in which nothing is drawn are left out. */
     IMO_CAPS_BAND_SKIP = 0x20,
+    /* As OPT_GRAY, for sides with nothing but black and white. */
     IMO_CAPS_OPT_BW = 0x40,
+    /* A side's rectangle is that of its content. */
     IMO_CAPS_TRIM_SIDE_TO_CONTENT = 0x80,
+    /* A side's rectangle is the printable area. */
     IMO_CAPS_TRIM_SIDE_TO_PRINTABLE = 0x100,
+    /* Paper is turned by hand: all fronts come as sheets of one side, then IMO_NOTIFY_DUPLEX_FLIP,
+     * then the backs. IMO_QUERY_MANUAL_DUPLEX asks for their order and bin. */
     IMO_CAPS_MANUAL_DUPLEX = 0x200,
+    /* One edge is cut a step further than the bits above say: from the media to the printable area,
+     * from there to the side's content, from there to the band's content (with BAND_SKIP). */
     IMO_CAPS_TRIM_LEFT = 0x400,
     IMO_CAPS_TRIM_RIGHT = 0x800,
     IMO_CAPS_TRIM_TOP = 0x1000,
     IMO_CAPS_TRIM_BOTTOM = 0x2000,
+    /* Edges move outwards to multiples of the steps of IMO_QUERY_TRIM_ALIGNMENT. */
     IMO_CAPS_TRIM_ALIGN = 0x4000,
+    /* IMO_QUERY_BAND_HEIGHT is asked with each page: the rows of a band, or their multiple. */
     IMO_CAPS_BAND_HEIGHT = 0x8000,
+    /* The module may move the edges itself, by IMO_QUERY_TRIM_OVERRIDE. Not with TRIM_ALIGN. */
     IMO_CAPS_TRIM_OVERRIDE = 0x10000,
+    /* IMO_MEDIAINFO has the size as the page lies; else the width is the shorter edge. */
     IMO_CAPS_ORIENTED_MEDIA = 0x20000,
+    /* Collated copies of a document of one sheet become copies of that sheet. */
     IMO_CAPS_SMART_COLLATE = 0x40000,
+    /* No effect. */
     IMO_CAPS_PAGE_ACCOUNTING = 0x80000,
+    /* A two-sided document of one side comes as a one-sided sheet, without a blank back. */
     IMO_CAPS_BIT20 = 0x100000
 };
 
+/* What the module wants; asked for at the start and with each document. */
 enum {
+    /* IMO_QUERY_BRUSH_SCALE_DPI is asked with each page. The answer changes no drawing. */
     IMO_OPTION_BRUSH_SCALE = 0x1,
+    /* No effect: images always come with hints. */
     IMO_OPTION_IMAGE_HINTS = 0x2,
+    /* No stroke is thinner than a pixel of the resolution of IMO_QUERY_PEN_SCALE_DPI. */
     IMO_OPTION_PEN_SCALE = 0x4,
+    /* Strokes that are drawn as thin lines have IMO_HINT_INFO_THINLINE. IMO_QUERY_THINLINE_WIDTH is
+     * asked, but it is the configuration that says what is thin. */
     IMO_OPTION_THINLINE_HINTS = 0x8,
+    /* A document's sides are collected, and IMO_QUERY_SIDE_ORDER may rearrange them. */
     IMO_OPTION_SIDE_ORDER = 0x10,
+    /* IMO_QUERY_SIDE_MEDIA_OVERRIDE is asked for each side, and must be answered. */
     IMO_OPTION_SIDE_MEDIA_OVERRIDE = 0x20,
+    /* The document's own content has IMO_HINT_INFO_APPDATA, what the system adds has not. */
     IMO_OPTION_APPDATA_HINTS = 0x40,
+    /* Records carry the print ticket, in which what the system does itself is switched off. */
     IMO_OPTION_PRINT_TICKETS = 0x80,
+    /* Images blended from several objects come with a plane of 2, 4 or 24 bits (IMO_PLANE_TAG). The
+     * first of the three that is set counts. */
     IMO_OPTION_TAG2 = 0x100,
     IMO_OPTION_TAG4 = 0x200,
-    IMO_OPTION_COLLECT_INSETS = 0x400,
     IMO_OPTION_TAG24 = 0x800,
+    /* Opaque objects that lie wholly within a transparent one are blended together with it. */
+    IMO_OPTION_COLLECT_INSETS = 0x400,
+    /* IMO_QUERY_INTERFACE_LOGGING sets the mask of the trace log, unless the printer has one. */
     IMO_OPTION_INTERFACE_LOGGING = 0x1000,
+    /* Text and strokes beyond IMO_QUERY_LARGEOBJ_LIMITS, which must be answered, have
+     * IMO_HINT_INFO_LARGEOBJ. */
     IMO_OPTION_LARGEOBJ_HINTS = 0x2000,
+    /* A side comes with the list of its objects, an IMO_OBJINFO with bounds. Colours and textures
+     * are then asked for anew for each object. */
     IMO_OPTION_OBJECT_INFO = 0x4000,
+    /* As PRINT_TICKETS, with nothing switched off. Counts only at the start. */
     IMO_OPTION_UNFILTERED_PRINT_TICKETS = 0x8000,
+    /* IMO_QUERY_SCALING_ALGORITHMS, which must be answered, chooses how images are resampled. */
     IMO_OPTION_SCALING_ALGORITHMS = 0x10000
 };
 
 /* ---- Vocabulary -------------------------------------------------------------------------- */
+
+/* Colour spaces, for the colour functions with records. The first four come through profileAdd at
+ * the job's begin, under these ids; the document's own profiles get theirs as they are used. */
+enum {
+    IMO_SPACE_SRGB = 1,
+    IMO_SPACE_SCRGB = 2, /* samples of 16 bits: 8192 * value + 4096 */
+    IMO_SPACE_SGRAY = 3,
+    IMO_SPACE_SCGRAY = 4,
+    /* Whole pixels of the sheet's two formats, unless their flags name sRGB or sGray. */
+    IMO_SPACE_DEVICE_COLOR = 5,
+    IMO_SPACE_DEVICE_GRAY = 6,
+    IMO_SPACE_FIRST_PROFILE = 7
+};
 
 /* What is being drawn, u32. */
 enum {
@@ -181,18 +250,19 @@ enum {
     IMO_OBJTYPE_IMAGE = 8
 };
 enum {
-    IMO_MEDIA_MIRRORED = 0x1,
+    IMO_MEDIA_MIRRORED = 0x1,     /* sides are drawn mirrored, left to right */
     IMO_MEDIA_FORMAT_COLOR = 0x2, /* the colour format is filled in */
     IMO_MEDIA_FORMAT_GRAY = 0x4,  /* the gray format is filled in */
-    IMO_MEDIA_ROTATE180 = 0x8,
-    IMO_MEDIA_ROTATE_AREA = 0x10
+    IMO_MEDIA_ROTATE180 = 0x8,    /* sides are drawn upside down */
+    IMO_MEDIA_ROTATE_AREA = 0x10  /* half turns go round the middle of the printable area */
 };
 enum {
-    IMO_FORMAT_WHITE_HI = 0x1,
+    IMO_FORMAT_WHITE_HI = 0x1, /* the highest value is white; else it is full ink */
+    /* With none of these three the colours are the device's own, and the module converts. */
     IMO_FORMAT_SRGB = 0x2,
-    IMO_FORMAT_SBGR = 0x4,
+    IMO_FORMAT_SBGR = 0x4, /* sRGB as blue, green, red */
     IMO_FORMAT_SGRAY = 0x8,
-    IMO_FORMAT_16BIT = 0x10
+    IMO_FORMAT_16BIT = 0x10 /* needs the colour and the texture functions with records */
 };
 enum {
     IMO_FORMAT_PLANE_WHITE_HI = 0x1,
@@ -208,8 +278,11 @@ enum {
     IMO_PLANE_SOLID_EXT = 0x20,
     IMO_PLANE_16BIT = 0x40,   /* samples of 16 bits */
     IMO_PLANE_REVERSE = 0x80, /* channels last to first: blue, green, red */
-    IMO_PLANE_TAG = 0x100,    /* holds the kind of object of each pixel */
-    IMO_PLANE_COLOR = 0x200
+    /* Holds the kind of object of each pixel. With 2 or 4 bits: 0 none, 1 text, 2 graphics, 3
+     * image. With 24: a byte for each of the three in that order, its share of the pixel from 0 to
+     * 255. */
+    IMO_PLANE_TAG = 0x100,
+    IMO_PLANE_COLOR = 0x200 /* of an image's texture: a tile of one colour */
 };
 enum { IMO_COLOR_16BIT = 0x1, IMO_COLOR_REVERSE = 0x2 };
 enum { IMO_SIDE_FRONT = 1, IMO_SIDE_BACK = 2, IMO_SIDE_FACE = 3, IMO_SIDE_BLANK = 4 };
@@ -279,8 +352,10 @@ IMO_ASSERT_AT(IMO_PLANE, data, 32);
 
 /* A band or an image. */
 typedef struct IMO_BITMAP {
-    uint32_t format; /* the id that the module gave the format in its IMO_MEDIAFORMAT */
-    int32_t x, y;    /* origin on the side */
+    /* The id that the module gave the format in its IMO_MEDIAFORMAT. But in both bitmaps of
+     * convertImageEx and in the source of convertImage it is a colour space, IMO_SPACE_*. */
+    uint32_t format;
+    int32_t x, y; /* origin on the side */
     uint32_t width, height;
     uint32_t planeCount;
     IMO_PLANE planes[IMO_PLANES_MAX];
@@ -468,7 +543,8 @@ typedef struct IMO_FORMATPLANE {
 } IMO_FORMATPLANE;
 IMO_ASSERT_SIZE(IMO_FORMATPLANE, 20);
 
-/* A pixel format of the device. */
+/* A pixel format of the device. Any but one plane of 24-bit sRGB needs both texture functions, the
+ * solid and the image one: without them the job fails at its first colour or image. */
 typedef struct IMO_FORMAT {
     uint32_t id;           /* the module's choice; comes back in every bitmap of this format */
     uint32_t flags;        /* IMO_FORMAT_* */
@@ -485,7 +561,7 @@ IMO_ASSERT_AT(IMO_FORMAT, planes[0].resolution, 28);
  * are those asked for. */
 typedef struct IMO_MEDIAFORMAT {
     uint8_t orientation; /* 1 portrait, 2 landscape, else as the media's size tells */
-    uint8_t sheetFlag;   /* kept with the sheet */
+    uint8_t sheetFlag;   /* not 0: back sides are turned by 180 degrees */
     uint16_t inputBin;
     uint8_t flags; /* IMO_MEDIA_* */
     uint32_t resolution[2];
@@ -567,8 +643,10 @@ typedef struct IMO_DRAWSIZE {
  *
  * `band` may be called on a thread of its own while other functions run on the job's thread. */
 typedef struct ImoFunctionTable {
-    int32_t (*reset)(void* module);
+    int32_t (*reset)(void* module); /* the job is given up */
     int32_t (*band)(void* module, const IMO_BITMAP* band);
+    /* These two get sRGB as blue, green, red, a byte each, and give whole pixels of the format.
+     * They are called for formats in the device's own colours only. */
     int32_t (*convertColor)(void* module, uint32_t format, uint8_t* colorHints, uint32_t pixelCount,
                             const uint8_t* source, uint8_t* destination);
     int32_t (*convertImage)(void* module, uint32_t colorHints, const IMO_BITMAP* source,
@@ -594,12 +672,15 @@ typedef struct ImoFunctionTable {
                           uint32_t inputBin, const char* mediaType, uint32_t duplex,
                           uint32_t copies);
     int32_t (*sheetEnd)(void* module);
+    /* These two turn whole pixels of a format into its planes, by halftoning for instance. */
     int32_t (*imageTexture)(void* module, uint32_t colorHints, const IMO_BITMAP* image,
                             IMO_TEXTURE* texture);
     int32_t (*solidTexture)(void* module, uint32_t format, uint8_t* colorHints,
                             const uint8_t* color, IMO_TEXTURE* texture);
     void* reserved144;
     int32_t (*notify)(void* module, uint32_t code);
+    /* sourceSpace, destinationKind and profileId are IMO_SPACE_*. The destination's channel count
+     * and flags say what is wanted. */
     int32_t (*convertColorEx)(void* module, uint32_t sourceSpace, const IMO_COLOR* source,
                               uint32_t destinationKind, IMO_COLOR* destination, IMO_OBJINFO* info);
     int32_t (*convertImageEx)(void* module, const IMO_BITMAP* source, IMO_BITMAP* destination,
@@ -637,6 +718,21 @@ IMO_ASSERT_AT(ImoFunctionTable, bandFree, 280);
 
 /* ---- The system's functions for the module ------------------------------------------------- */
 
+/* Something that is built into a module. A table of them, closed by an entry with a null type,
+ * stands for the module in an ImxSource:
+ *
+ *     static const ImxResource resources[] = {{"Profiles", "plain", plain, sizeof plain}, {0}};
+ *     ImxSource source = {IMX_SOURCE_RESOURCE, resources, .type = "Profiles", .name = "plain"};
+ *
+ * Type and name are ASCII, compared without case; a number n is written "#n". */
+typedef struct ImxResource {
+    const char* type;
+    const char* name;
+    const void* data;
+    uint64_t size;
+} ImxResource;
+IMO_ASSERT_SIZE(ImxResource, 32);
+
 /* Names a colour profile or a file of halftone screens. */
 enum {
     IMX_SOURCE_MEMORY = 0,
@@ -648,9 +744,9 @@ enum {
 };
 typedef struct ImxSource {
     uint32_t kind; /* IMX_SOURCE_* */
-    /* MEMORY: the data; FILE: its path, narrow text; RESOURCE...: null, for what is built into the
-     * system, such as type "Profiles", name "sRGB.icm"; NONE: an ImxCmmProfile (for
-     * ImxCmmProfileQuery) */
+    /* MEMORY: the data; FILE: its path, narrow text; RESOURCE...: the module's table of
+     * ImxResource, or null for what is built into the system, such as type "Profiles", name
+     * "sRGB.icm"; NONE: an ImxCmmProfile (for ImxCmmProfileQuery) */
     const void* location;
     uint32_t size;    /* MEMORY: bytes at the location */
     const void* type; /* RESOURCE...: text, UTF-16 for RESOURCE_WIDE */
@@ -824,7 +920,9 @@ typedef void (*ImxJBIGOutput)(uint64_t user, uint8_t** buffer, uint32_t* size);
 
 IMO_EXPORT void* ImxAlloc(void* host, uint32_t size);
 IMO_EXPORT void ImxFree(void* host, void* block);
-IMO_EXPORT int32_t ImxCacheFlush(void* host, uint32_t caches); /* IMX_CACHE_* */
+/* For a module whose colours or screens change: the system forgets the answers that it has kept
+ * (IMX_CACHE_*) before it begins to draw the next band. */
+IMO_EXPORT int32_t ImxCacheFlush(void* host, uint32_t caches);
 
 IMO_EXPORT ImxCmmContext* ImxCmmInit(void);
 IMO_EXPORT void ImxCmmDeinit(ImxCmmContext* context);
@@ -950,14 +1048,18 @@ IMO_ASSERT_AT(ImxCallbackTable, jobDataWrite, 8 + 33 * 8);
 /* Called once before a job. `text` is the printer's name or what the configuration gives in its
  * place; `host` is for the functions above; `functions` is all null at the call; `module` is what
  * every function gets back. */
-typedef int32_t (*ImoInitializeExFunction)(const char* text, const ImxCallbackTable* callbacks,
-                                           void* host, ImoFunctionTable* functions, void** module);
+IMO_EXPORT int32_t ImoInitializeEx(const char* text, const ImxCallbackTable* callbacks, void* host,
+                                   ImoFunctionTable* functions, void** module);
 /* For modules that need no callbacks; used when there is no ImoInitializeEx, or when that answers
- * IMO_ERR_UNSUPPORTED. */
-typedef int32_t (*ImoInitializeFunction)(const char* text, void* host, ImoFunctionTable* functions,
-                                         void** module);
+ * IMO_ERR_UNSUPPORTED. One of the two is required. */
+IMO_EXPORT int32_t ImoInitialize(const char* text, void* host, ImoFunctionTable* functions,
+                                 void** module);
 /* Required. Called once after the job, if the initialization succeeded. */
-typedef int32_t (*ImoDeinitializeFunction)(void* module);
+IMO_EXPORT int32_t ImoDeinitialize(void* module);
+
+typedef __typeof__(ImoInitializeEx)* ImoInitializeExFunction;
+typedef __typeof__(ImoInitialize)* ImoInitializeFunction;
+typedef __typeof__(ImoDeinitialize)* ImoDeinitializeFunction;
 
 #ifdef __cplusplus
 }

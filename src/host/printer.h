@@ -18,6 +18,8 @@
 //     [job]                PrinterName, DataFile (the printer's description among the driver's
 //                          files, else the first *.gpd or *.ppd), MergedDataFilePath,
 //                          ResourceDLLPaths, PerUserPrintTicket (a file of the folder); texts
+//
+// The device module is the file whose name contains "o.dll", or the one that the value "Ocm" names.
 class hostPrinter : public platformPrinter {
   public:
     // bitmapFolder: where page bitmaps go.

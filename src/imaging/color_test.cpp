@@ -101,6 +101,24 @@ TEST_CASE("profiles come from memory, files and the library") {
     }
 }
 
+TEST_CASE("a module may have profiles of its own") {
+    Context context;
+    const std::vector<char> data = read(kProfiles + "sRGB.icm");
+    const ImxResource resources[] = {{"Own", "Plain", data.data(), data.size()},
+                                     {"Own", "\"Quoted\"", data.data(), data.size()},
+                                     {"#10", "#7", data.data(), data.size()},
+                                     {}};
+    const auto query = [&](uint32_t kind, const void* type, const void* name) {
+        const ImxSource source{kind, resources, 0, type, {.name = name}};
+        ImxCmmColorSpace space;
+        return ImxCmmProfileQuery(context.cmm, &source, &space);
+    };
+    const auto number = [](uintptr_t id) { return reinterpret_cast<const void*>(id); };
+    CHECK(query(IMX_SOURCE_RESOURCE, "Own", "plain") == IMX_ERR_SUCCESS);
+    CHECK(query(IMX_SOURCE_RESOURCE_WIDE, u"Own", u"Quoted") == IMX_ERR_SUCCESS);
+    CHECK(query(IMX_SOURCE_RESOURCE_ID, number(10), number(7)) == IMX_ERR_SUCCESS);
+}
+
 TEST_CASE("sources that can't be used are told apart") {
     Context context;
     std::vector<char> header = read(kProfiles + "sRGB.icm");
@@ -110,7 +128,8 @@ TEST_CASE("sources that can't be used are told apart") {
     std::memcpy(&unknown[16], "Nope", 4);
     const std::vector<char> document(200, '<');
     ImxSource foreign = builtIn("sRGB.icm"), none{}, sixth{};
-    foreign.location = &context;
+    const ImxResource noResources[1] = {};
+    foreign.location = noResources;
     none.kind = IMX_SOURCE_NONE;
     sixth.kind = 6;
     const std::string missing = SOURCE_DIR "/no.icm", shorter = SOURCE_DIR "/.clang-format";

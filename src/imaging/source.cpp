@@ -1,4 +1,4 @@
-// Resources are those that were built into this library, named by a null module. Where a type or
+// Resources are those of a device module's table or, without one, of this library. Where a type or
 // name may be a number instead of a text, the number n stands for the text "#n".
 #include "imaging/source.h"
 
@@ -25,8 +25,9 @@ bool findResource(const ImxSource& source, std::span<const uint8_t>& data) {
     const std::u16string name = source.kind == IMX_SOURCE_RESOURCE_ID
                                     ? numberText(source.nameId)
                                     : resourceText(source.name, wide);
-    return !source.location &&
-           ImxResourceLoad(resourceText(source.type, wide), name, data) == ERROR_SUCCESS;
+    static_assert(sizeof(platformResource) == sizeof(ImxResource));  // the same record
+    return ImxResourceLoad(resourceText(source.type, wide), name, data,
+                           static_cast<const platformResource*>(source.location)) == ERROR_SUCCESS;
 }
 
 }  // namespace

@@ -3,15 +3,9 @@
 
 #include "platform/resources.h"
 
-extern "C" {
-struct platformResource {
-    const char* type;  // null in the last entry
-    const char* name;
-    const uint8_t* begin;
-    const uint8_t* end;
-};
-extern const platformResource platformResources[];
-}
+#include <string>
+
+extern "C" const platformResource platformResources[];
 
 namespace {
 
@@ -27,8 +21,9 @@ bool equals(const char* narrow, std::u16string_view wide) {
     return *narrow == 0;
 }
 
-const platformResource* find(std::u16string_view type, std::u16string_view name) {
-    for (const platformResource* entry = platformResources; entry->type; ++entry) {
+const platformResource* find(const platformResource* table, std::u16string_view type,
+                             std::u16string_view name) {
+    for (const platformResource* entry = table; entry->type; ++entry) {
         if (equals(entry->type, type) && equals(entry->name, name))
             return entry;
     }
@@ -38,10 +33,13 @@ const platformResource* find(std::u16string_view type, std::u16string_view name)
 }  // namespace
 
 platformError ImxResourceLoad(std::u16string_view type, std::u16string_view name,
-                              std::span<const uint8_t>& data) {
-    const platformResource* entry = find(type, name);
+                              std::span<const uint8_t>& data, const platformResource* module) {
+    const platformResource* const table = module ? module : platformResources;
+    const platformResource* entry = find(table, type, name);
+    if (!entry)
+        entry = find(table, type, u'"' + std::u16string(name) + u'"');
     if (!entry)
         return ERROR_RESOURCE_NAME_NOT_FOUND;
-    data = {entry->begin, entry->end};
+    data = {static_cast<const uint8_t*>(entry->data), entry->size};
     return ERROR_SUCCESS;
 }
