@@ -37,9 +37,10 @@ class xpsConsumer {
     // IMO_NOTIFY_*
     virtual bool notify(uint32_t code) = 0;
 
-    // IMX_CACHE_* bits. A device module may ask for it on the output's band worker, while the job's
-    // thread draws: the purge then has to wait for the next band.
+    // IMX_CACHE_* bits. A device module may ask for it on any thread and while the caches are in
+    // use: the purge waits for purgeNow, which the job's thread calls before it draws a band.
     virtual void purgeCaches(uint32_t /*mask*/) {}
+    virtual void purgeNow() {}
 
     virtual bool hasManualDuplex() { return false; }
     virtual bool hasSmartCollate() { return false; }

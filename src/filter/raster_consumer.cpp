@@ -255,7 +255,6 @@ bool rovConsumer::deliverPage(cmnRef<xpsPage> page) {
     return answer(progress_, [&] {
         constexpr const char* location = "rovConsumer::deliverPage";
         progress_.step(2);
-        purgeNow();
         if (!page->load() || !page->xamlLoad())
             throw cmnException(location, "Failed to load page contents; uri: %ls", page->name());
         bool failed = false;
@@ -282,6 +281,7 @@ void rovConsumer::print(Side side) {
         if (!sheetOpen_)
             sheetBegin(side);
         setUpColors(side);
+        purgeNow();  // the passes convert colours, too
         const rovSideContext context{output_, colors_, configuration_, memory_, progress_};
         if (rovDrawSide(context, *side.page, side.ticket.get(), backPending_ || duplexFlip_))
             return sideDone(side);

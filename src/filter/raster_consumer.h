@@ -33,9 +33,8 @@ class rovConsumer final : public xpsConsumer {
     bool deliverPage(cmnRef<xpsPage> page) override;
     bool notify(uint32_t code) override;
 
-    // Comes from the device module, on any thread and while caches are in use: they are purged
-    // before the next page.
     void purgeCaches(uint32_t mask) override { purge_ |= mask; }
+    void purgeNow() override;
 
     bool hasManualDuplex() override { return output_.hasManualDuplex(); }
     bool hasSmartCollate() override { return output_.hasSmartCollate(); }
@@ -59,7 +58,6 @@ class rovConsumer final : public xpsConsumer {
     };
 
     void clear();
-    void purgeNow();
     bool sendPrinterAddress();
     bool isTwoSided(const Side& side);
     // The output's answer to an event after which the device may want to start anew.

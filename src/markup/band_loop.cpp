@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bitmap/consumer.h"
 #include "foundation/progress.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/fixed_page.h"
@@ -31,6 +32,8 @@ class BandLoop {
             bottom = static_cast<int32_t>(std::min(int64_t{top} + rows, int64_t{side_.y1}));
             if (walker_.progress && walker_.progress->cancelled())
                 throw cmnException(kLocation, "Cancel detected");
+            if (xpsConsumer* const consumer = output_.getConsumer())
+                consumer->purgeNow();
             drawBand({side_.x0, top, side_.x1, bottom});
         }
     }

@@ -21,6 +21,8 @@
  *   without=A,B       functions to leave out
  *   fail=NAME:N:CODE  the Nth call of a function (1) answers the code (-1); N = 0: every call.
  *                     Questions are called query.NAME. May be given several times.
+ *   lighten=NAME:N    at the Nth call of a function the caches are flushed; from then on
+ *                     convertColor gives half the ink
  */
 #include <pthread.h>
 #include <stdarg.h>
@@ -89,6 +91,8 @@ typedef struct Recorder {
     int answerCount;
     Failure failures[MAX_FAILURES];
     int failureCount;
+    Failure lightening; /* its code is not used */
+    _Atomic bool isLight;
 
     int jobs, documents, sheets, sides, bands; /* counted from 1; sides and bands begin anew */
     IMO_BITMAP side;                           /* the side so far, with planes of our own */
@@ -148,10 +152,7 @@ static bool addAnswer(Recorder* r, const char* name, const char* value) {
     return true;
 }
 
-static bool addFailure(Recorder* r, const char* value) {
-    if (r->failureCount == MAX_FAILURES)
-        return false;
-    Failure* failure = &r->failures[r->failureCount++];
+static bool readCall(const char* value, Failure* failure) {
     *failure = (Failure){.call = 1, .code = IMO_ERR_UNSPECIFIED};
     return sscanf(value, "%39[^:]:%d:%d", failure->name, &failure->call, &failure->code) >= 1;
 }
@@ -184,7 +185,9 @@ static bool setSetting(Recorder* r, const char* name, const char* value, char* w
     } else if (strcmp(name, "without") == 0) {
         snprintf(without, 512, "%s", value);
     } else if (strcmp(name, "fail") == 0) {
-        return addFailure(r, value);
+        return r->failureCount < MAX_FAILURES && readCall(value, &r->failures[r->failureCount++]);
+    } else if (strcmp(name, "lighten") == 0) {
+        return readCall(value, &r->lightening);
     } else {
         return false;
     }
@@ -217,6 +220,12 @@ static void send(Recorder* r, const void* data, uint32_t size) {
         r->callbacks->jobDataWrite(r->host, data, size);
 }
 
+/* Counts a call. */
+static bool isDue(Failure* failure, const char* name) {
+    return strcmp(failure->name, name) == 0 &&
+           (++failure->seen == failure->call || failure->call == 0);
+}
+
 /* Writes a call's line and finds out what it is to fail with, 0 when it is to succeed. The line
  * goes to the printer, too, when the call is one of the job's events. */
 static int32_t record(Recorder* r, bool isEvent, const char* name, const char* format,
@@ -231,10 +240,12 @@ static int32_t record(Recorder* r, bool isEvent, const char* name, const char* f
     int32_t code = 0;
     pthread_mutex_lock(&r->mutex);
     for (int i = 0; i < r->failureCount; ++i) {
-        Failure* failure = &r->failures[i];
-        if (strcmp(failure->name, name) == 0 &&
-            (++failure->seen == failure->call || failure->call == 0))
-            code = failure->code;
+        if (isDue(&r->failures[i], name))
+            code = r->failures[i].code;
+    }
+    if (isDue(&r->lightening, name) && r->callbacks) {
+        r->isLight = true;
+        r->callbacks->cacheFlush(r->host, IMX_CACHE_TEXTURE | IMX_CACHE_COLOR | IMX_CACHE_OTHER);
     }
     if (code != 0)
         length += snprintf(line + length, 16, " = %d", code);
@@ -564,14 +575,15 @@ static int32_t convertColor(void* module, uint32_t format, uint8_t* colorHints, 
     const uint32_t size = to.channels * (to.is16Bit ? 2 : 1);
     for (uint32_t i = 0; code == 0 && i < pixelCount; ++i)
         convertPixel(&from, source + 3 * i, &to, destination + size * i);
+    for (uint32_t i = 0; ((Recorder*)module)->isLight && i < size * pixelCount; ++i)
+        destination[i] /= 2;
     return code;
 }
 
-static int32_t convertPlanes(const IMO_BITMAP* source, IMO_BITMAP* destination) {
+static int32_t convertPlanes(const IMO_BITMAP* source, Samples writer, IMO_BITMAP* destination) {
     const IMO_PLANE* from = &source->planes[0];
     const IMO_PLANE* to = &destination->planes[0];
     const Samples reader = samplesOfPlane(from);
-    const Samples writer = samplesOfPlane(to);
     if (reader.channels == 0 || writer.channels == 0)
         return IMO_ERR_UNSUPPORTED;
     for (uint32_t y = 0; y < from->height && y < to->height; ++y) {
@@ -588,7 +600,8 @@ static int32_t convertImage(void* module, uint32_t colorHints, const IMO_BITMAP*
                             IMO_BITMAP* destination) {
     const int32_t code = note(module, "convertImage", " format=%u hints=0x%x size=%ux%u",
                               destination->format, colorHints, source->width, source->height);
-    return code ? code : convertPlanes(source, destination);
+    const Samples writer = samplesOfFormat(formatOf(module, destination->format));
+    return code ? code : convertPlanes(source, writer, destination);
 }
 
 static int32_t convertColorEx(void* module, uint32_t sourceSpace, const IMO_COLOR* source,
@@ -608,7 +621,8 @@ static int32_t convertImageEx(void* module, const IMO_BITMAP* source, IMO_BITMAP
     const int32_t code =
         note(module, "convertImageEx", " from=%u to=%u size=%ux%u hints=0x%x", source->format,
              destination->format, source->width, source->height, info->hints);
-    return code ? code : convertPlanes(source, destination);
+    return code ? code
+                : convertPlanes(source, samplesOfPlane(&destination->planes[0]), destination);
 }
 
 static int32_t profileAdd(void* module, uint32_t id, uint32_t size, const void* profile) {

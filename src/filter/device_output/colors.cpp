@@ -14,6 +14,13 @@
 
 namespace {
 
+// Colour spaces go to the module under their own numbers.
+static_assert(+pntSpaceSrgb == +IMO_SPACE_SRGB && +pntSpaceScrgb == +IMO_SPACE_SCRGB &&
+              +pntSpaceSgray == +IMO_SPACE_SGRAY && +pntSpaceScgray == +IMO_SPACE_SCGRAY &&
+              +pntSpaceDevice == +IMO_SPACE_DEVICE_COLOR &&
+              +pntSpaceDeviceGray == +IMO_SPACE_DEVICE_GRAY &&
+              +pntSpaceFirstFree == +IMO_SPACE_FIRST_PROFILE);
+
 bool isDeviceSpace(uint32_t space) {
     return space == pntSpaceDevice || space == pntSpaceDeviceGray;
 }
@@ -153,8 +160,8 @@ bool rovOut::convertSrgbColor(uint32_t sourceSpace, const pntColor_t& source,
         const pntPlaneFormat_t& pixel = (isColor ? media.colorDevice : media.grayDevice).planes[0];
         uint8_t colorHints = rovHintsToColorHints(hints);
         destination = {};
-        if (!mapImoError(function(module_.handle, isColor ? colorFormat_ : grayFormat_, &colorHints,
-                                  1, srgb.samples, destination.samples)))
+        if (!mapImoError(function(module_.handle, moduleFormat(destinationSpace), &colorHints, 1,
+                                  srgb.samples, destination.samples)))
             return fail(pntOutConversion);
         destination.channels = static_cast<uint8_t>(std::max(pixel.bits / 8, 1));
         destination.flags = pntColor8Bit;
@@ -202,10 +209,26 @@ rovSettledImage::rovSettledImage(const pntBitmap& image) : image_(image) {
     copy_ = std::move(copy);
 }
 
+// Where the two formats are in one colour space, only the ids of the sheet's own tell them apart.
 uint32_t rovOut::moduleFormat(const pntFormat_t& format) const {
-    const bool isColor = format.id == pntFormatDeviceColor ||
-                         format.id == pntFormatDeviceColorTag || format.id == pntFormatBandColor;
-    return isColor ? colorFormat_ : grayFormat_;
+    switch (format.id) {
+        case pntFormatDeviceColor:
+        case pntFormatDeviceColorTag:
+        case pntFormatBandColor:
+            return colorFormat_;
+        case pntFormatDeviceGray:
+        case pntFormatDeviceGrayTag:
+        case pntFormatBandGray:
+            return grayFormat_;
+        default:
+            return moduleFormat(format.colorSpace);
+    }
+}
+
+uint32_t rovOut::moduleFormat(uint32_t space) const {
+    return space == media.grayDevice.colorSpace && space != media.colorDevice.colorSpace
+               ? grayFormat_
+               : colorFormat_;
 }
 
 bool rovOut::convertImage(const pntBitmap& source, pntBitmap& destination, const cmnRect& bounds,
@@ -266,8 +289,9 @@ bool rovOut::convertSrgbImage(const pntBitmap& source, pntBitmap& destination, u
     const rovSettledImage image(*srgb);
     plane.settle(destination.format->planes[0]);
     ++plane.writes;
-    const IMO_BITMAP from = rovImageRecord(image.get(), 1, false);
-    IMO_BITMAP to = rovImageRecord(destination, moduleFormat(*destination.format), false);
+    const IMO_BITMAP from = rovImageRecord(image.get(), IMO_SPACE_SRGB, false);
+    IMO_BITMAP to =
+        rovImageRecord(destination, moduleFormat(destination.format->colorSpace), false);
     return mapImoError(function(module_.handle, rovHintsToColorHints(hints), &from, &to));
 }
 

@@ -139,8 +139,9 @@ class rovOut : public pntOut {
     // success.
     bool mapImoError(int32_t result);
     void cancel();
-    // The id by which the module knows a format of the sheet.
+    // The id by which the module knows a format of the sheet, or its pixels in a colour space.
     uint32_t moduleFormat(const pntFormat_t& format) const;
+    uint32_t moduleFormat(uint32_t space) const;
     const rovModule& module() const { return module_; }
 
   private:

@@ -1,0 +1,58 @@
+"""Jobs of ./print's program on a printer whose device module is the recording one."""
+import io
+import pathlib
+import tempfile
+import unittest
+
+from harness import INCH, RECORDER, Document, Job, main, rectangle
+from PIL import Image
+
+
+def record(document, settings):
+    """The job, with the planes of its sides in order, each as a picture."""
+    with tempfile.TemporaryDirectory() as printer, tempfile.TemporaryDirectory() as out:
+        (pathlib.Path(printer) / RECORDER.name).symlink_to(RECORDER)
+        job = Job(document, printer, LUMIDRAX_RECORDER=f"out={out};{settings}")
+        job.planes = [Image.open(path).copy() for path in sorted(pathlib.Path(out).glob("*.p?m"))]
+        return job
+
+
+def black_pages(count):
+    document = Document()
+    for _ in range(count):
+        document.page(INCH, INCH).add(rectangle(0, 0, INCH, INCH, "#000000"))
+    return document
+
+
+class Colours(unittest.TestCase):
+    def test_a_palette_image_has_the_colours_of_the_same_in_rgb(self):
+        for mode in "RGB", "P":
+            picture = Image.new("RGB", (64, 64), (255, 0, 0))
+            picture.paste((0, 0, 255), (32, 0, 64, 64))
+            data = io.BytesIO()
+            picture.convert(mode).save(data, "png", dpi=(96, 96))
+            document = Document()
+            page = document.page(INCH, INCH)
+            page.add(
+                '<Path Data="M 0,0 h 96 v 96 h -96 z"><Path.Fill><ImageBrush Viewbox="0,0,64,64" '
+                f'ImageSource="{page.resource("/a.png", data.getvalue())}" Viewport="0,0,96,96" '
+                'ViewboxUnits="Absolute" ViewportUnits="Absolute"/></Path.Fill></Path>'
+            )
+            job = record(document, "format=cmyk32+gray8")
+            inks = [[plane.getpixel((x, 48)) for plane in job.planes] for x in (30, 66)]
+            self.assertEqual(inks, [[0, 255, 255, 0], [255, 255, 0, 0]], mode)
+
+    def test_a_flush_of_the_caches_acts_at_the_next_band(self):
+        full, half = (255, 255), (127, 127)
+        for call, expected in [
+            ("sheetBeginEx:2", [full, half, half]),
+            ("sideBeginEx:2", [full, half, half]),
+            ("band:1", [(255, 127), half, half]),
+        ]:
+            bands = "answer.CAPS=0x8000;answer.BAND_HEIGHT=0,48"
+            job = record(black_pages(3), f"format=cmyk32;{bands};lighten={call}")
+            found = [(key.getpixel((48, 47)), key.getpixel((48, 48))) for key in job.planes[3::4]]
+            self.assertEqual(found, expected, call)
+
+
+main()
