@@ -6,7 +6,7 @@
 
 #include <charconv>
 
-#include "foundation/utf.h"
+#include "platform/utf.h"
 
 namespace {
 
@@ -31,8 +31,8 @@ class Writer {
                 put(text[i]);
         } else {
             for (const Other *at = text, *end = text + length; at < end;)
-                cmnEncodeCharacter<Unit>(cmnDecodeCharacter(at, end),
-                                         [this](Unit unit) { put(unit); });
+                platformEncodeCharacter<Unit>(platformDecodeCharacter(at, end),
+                                              [this](Unit unit) { put(unit); });
         }
     }
     ptrdiff_t finish() {
@@ -40,7 +40,7 @@ class Writer {
         size_t end = length_ < size_ ? length_ : size_ ? size_ - 1 : 0;
         if (size_) {
             if (length_ >= size_)
-                end = cmnWholeCharacters(out_, end);
+                end = platformWholeCharacters(out_, end);
             out_[end] = 0;
         }
         return static_cast<ptrdiff_t>(length_);
@@ -166,7 +166,7 @@ void putNumber(Writer<Unit>& out, const Spec& spec, NumberText& number) {
 template <class Unit, class Text>
 void putText(Writer<Unit>& out, const Spec& spec, const Text* text, size_t length) {
     if (spec.precision >= 0 && static_cast<size_t>(spec.precision) < length)
-        length = cmnWholeCharacters(text, static_cast<size_t>(spec.precision));
+        length = platformWholeCharacters(text, static_cast<size_t>(spec.precision));
     const size_t padding = spec.width > length ? spec.width - length : 0;
     if (!spec.left)
         out.fill(' ', padding);

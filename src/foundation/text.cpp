@@ -10,8 +10,8 @@
 #include "foundation/failure.h"
 #include "foundation/memory.h"
 #include "foundation/parse.h"
-#include "foundation/utf.h"
 #include "platform/file.h"
+#include "platform/utf.h"
 #include "platform/uuid.h"
 
 namespace {
@@ -238,8 +238,8 @@ template class cmnText<char16_t>;
 void cmnString::appendUtf8(std::string_view text) {
     const char* end = text.data() + text.size();
     for (const char* at = text.data(); at < end;)
-        cmnEncodeCharacter<char16_t>(cmnDecodeCharacter(at, end),
-                                     [this](char16_t unit) { appendChar(unit); });
+        platformEncodeCharacter<char16_t>(platformDecodeCharacter(at, end),
+                                          [this](char16_t unit) { appendChar(unit); });
 }
 
 cmnStringA::cmnStringA(std::u16string_view text) {
@@ -253,8 +253,8 @@ cmnStringA::cmnStringA(const char16_t* text)
 void cmnStringA::appendUtf8(std::u16string_view text) {
     const char16_t* end = text.data() + text.size();
     for (const char16_t* at = text.data(); at < end;)
-        cmnEncodeCharacter<char>(cmnDecodeCharacter(at, end),
-                                 [this](char byte) { appendChar(byte); });
+        platformEncodeCharacter<char>(platformDecodeCharacter(at, end),
+                                      [this](char byte) { appendChar(byte); });
 }
 
 char16_t* cmnWcsDup(const char16_t* text) noexcept {

@@ -1,11 +1,15 @@
 // Both conversions take 16 bytes at a time as long as they are ASCII; the general step handles one
-// character. The step is defined for malformed input, too, and always moves on or stops.
+// character. The step is defined for malformed input, too, and always moves on or stops. Documents
+// are read more leniently than other text (platform/utf.h): stray bytes are dropped, and a first
+// byte takes those behind it unchecked.
 
 #include "foundation/transcode.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
+
+#include "platform/utf.h"
 
 #if defined(__SSE2__)
 #include <emmintrin.h>
@@ -106,32 +110,23 @@ bool widenCharacter(const uint8_t*& in, const uint8_t* inEnd, uint8_t*& out,
 // One character from UTF-16.
 bool narrowCharacter(const uint8_t*& in, const uint8_t* inEnd, uint8_t*& out,
                      const uint8_t* outEnd) {
-    uint32_t character = loadUnit(in);
-    int consumed = 2;
-    if (character >= 0xD800 && character < 0xDC00) {
-        if (inEnd - in < 4)
-            return false;
-        const uint32_t low = loadUnit(in + 2);
-        if (low >= 0xDC00 && low < 0xE000) {
-            character = 0x10000 + ((character & 0x3FF) << 10 | (low & 0x3FF));
-            consumed = 4;
-        }
-    }
-    // Without its partner it must not swallow the character that stands beside it.
-    if (character >= 0xD800 && character < 0xE000)
-        character = 0xFFFD;
-    const int length = character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4;
-    if (outEnd - out < length)
+    const bool hasNext = inEnd - in >= 4;
+    const char16_t units[] = {static_cast<char16_t>(loadUnit(in)),
+                              static_cast<char16_t>(hasNext ? loadUnit(in + 2) : 0)};
+    if (!hasNext && platformWholeCharacters(units, 1) == 0)
         return false;
-    constexpr uint32_t marks[] = {0, 0, 0xC0, 0xE0, 0xF0};
-    for (int i = length - 1; i > 0; --i) {
-        out[i] = static_cast<uint8_t>(0x80 | (character & 0x3F));
-        character >>= 6;
+    const char16_t* at = units;
+    uint8_t* to = out;
+    bool fits = true;
+    platformEncodeCharacter<uint8_t>(platformDecodeCharacter(at, units + 2), [&](uint8_t byte) {
+        if ((fits = to != outEnd))
+            *to++ = byte;
+    });
+    if (fits) {
+        in += 2 * (at - units);
+        out = to;
     }
-    out[0] = static_cast<uint8_t>(marks[length] | character);
-    in += consumed;
-    out += length;
-    return true;
+    return fits;
 }
 
 }  // namespace

@@ -3,28 +3,31 @@
 #include <cstddef>
 #include <cstdint>
 
-// Single characters of UTF-8 and UTF-16 text, read and written strictly: what is malformed (stray,
-// missing and overlong bytes, lone surrogates) reads as U+FFFD and always moves on.
+// Single characters of UTF-8 and UTF-16 text, read and written strictly: each unit that begins no
+// valid character (stray, cut off and overlong bytes, lone surrogates) reads as one U+FFFD.
 
-inline char32_t cmnDecodeCharacter(const char*& at, const char* end) noexcept {
+inline char32_t platformDecodeCharacter(const char*& at, const char* end) noexcept {
     const uint8_t lead = static_cast<uint8_t>(*at++);
     if (lead < 0x80)
         return lead;
     const int more = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
-    if (lead < 0xC2 || lead > 0xF4)
+    if (lead < 0xC2 || lead > 0xF4 || end - at < more)
         return 0xFFFD;
     char32_t character = lead & (0x3F >> more);
     for (int i = 0; i < more; ++i) {
-        if (at == end || (static_cast<uint8_t>(*at) & 0xC0) != 0x80)
+        if ((at[i] & 0xC0) != 0x80)
             return 0xFFFD;
-        character = character << 6 | (static_cast<uint8_t>(*at++) & 0x3F);
+        character = character << 6 | (at[i] & 0x3F);
     }
     constexpr char32_t lowest[] = {0, 0x80, 0x800, 0x10000};
     const bool surrogate = character >= 0xD800 && character < 0xE000;
-    return character < lowest[more] || character > 0x10FFFF || surrogate ? 0xFFFD : character;
+    if (character < lowest[more] || character > 0x10FFFF || surrogate)
+        return 0xFFFD;
+    at += more;
+    return character;
 }
 
-inline char32_t cmnDecodeCharacter(const char16_t*& at, const char16_t* end) noexcept {
+inline char32_t platformDecodeCharacter(const char16_t*& at, const char16_t* end) noexcept {
     const char32_t unit = *at++;
     if (unit < 0xD800 || unit >= 0xE000)
         return unit;
@@ -35,7 +38,7 @@ inline char32_t cmnDecodeCharacter(const char16_t*& at, const char16_t* end) noe
 
 // Calls put(Unit) for each unit of the character.
 template <class Unit, class Put>
-void cmnEncodeCharacter(char32_t character, Put&& put) {
+void platformEncodeCharacter(char32_t character, Put&& put) {
     if constexpr (sizeof(Unit) == 2) {
         if (character < 0x10000)
             return put(static_cast<Unit>(character));
@@ -53,7 +56,7 @@ void cmnEncodeCharacter(char32_t character, Put&& put) {
 }
 
 // The largest length up to `length` that does not cut a character in two.
-inline size_t cmnWholeCharacters(const char* text, size_t length) noexcept {
+inline size_t platformWholeCharacters(const char* text, size_t length) noexcept {
     for (size_t back = 1; back <= 4 && back <= length; ++back) {
         const uint8_t byte = static_cast<uint8_t>(text[length - back]);
         if (byte < 0x80)
@@ -65,6 +68,6 @@ inline size_t cmnWholeCharacters(const char* text, size_t length) noexcept {
     }
     return length;
 }
-inline size_t cmnWholeCharacters(const char16_t* text, size_t length) noexcept {
+inline size_t platformWholeCharacters(const char16_t* text, size_t length) noexcept {
     return length && text[length - 1] >= 0xD800 && text[length - 1] < 0xDC00 ? length - 1 : length;
 }
