@@ -2,6 +2,7 @@
 
 #include "config/printer_data.h"
 #include "foundation/failure.h"
+#include "foundation/file_streams.h"
 #include "platform/file.h"
 #include "platform/pipeline.h"
 #include "platform/spooler.h"
@@ -65,15 +66,9 @@ cfgCommon::MetricsFile::MetricsFile() {
     constexpr const char* location = "cfgCommon::cfgCommon";
     char16_t path[260];
     platformFile file;
-    // Someone else may take the name between its choice and the creation, though not for long.
-    for (int attempt = 0;; ++attempt) {
-        if (cmnTempFileName(path, u"kelFntMets") != ERROR_SUCCESS)
-            throw cmnException(location, "Unable to create temp file name.");
-        const platformError error = ImxFileOpen(path, IMX_FILE_WRITE | IMX_FILE_CREATE_NEW, file);
-        if (error == ERROR_SUCCESS)
-            break;
-        if (error != ERROR_FILE_EXISTS || attempt == 100)
-            throw cmnException(location, "Unable to open create temp file: %ls", path);
+    if (cmnTempFileCreate(path, u"kelFntMets", file) != ERROR_SUCCESS) {
+        throw *path ? cmnException(location, "Unable to open create temp file: %ls", path)
+                    : cmnException(location, "Unable to create temp file name.");
     }
     try {
         path_.appendMulti(path);

@@ -148,18 +148,30 @@ bool cmnFileStream::write(const void* buffer, uint32_t n, uint32_t* put) {
     return error || bytes != n ? failHard(cmnErrorIo) : true;
 }
 
+platformError cmnTempFileCreate(char16_t* path, const char16_t* prefix, platformFile& file) {
+    // Someone else may take the name between its choice and the creation, though not for long.
+    for (int attempt = 0;; ++attempt) {
+        if (const platformError error = cmnTempFileName(path, prefix)) {
+            *path = 0;
+            return error;
+        }
+        const platformError error = ImxFileOpen(path, IMX_FILE_WRITE | IMX_FILE_CREATE_NEW, file);
+        if (error != ERROR_FILE_EXISTS || attempt == 100)
+            return error;
+    }
+}
+
 cmnFileTempStream::cmnFileTempStream() {
     constexpr const char* location = "cmnFileTempStream::cmnFileTempStream";
     char16_t path[260];
-    // Someone else may take the name between its choice and the creation, though not for long.
-    for (int attempt = 0;; ++attempt) {
-        if (cmnTempFileName(path, u"lx"))
-            throw cmnException(location, "Failed to retrieve temporary file name");
-        if (open(path, cmnReadWrite, cmnCreateNew, 0, nullptr))
-            return;
-        if (systemError_ != ERROR_FILE_EXISTS || attempt == 100)
-            throw cmnException(location, "Failed to create temporary file; nm: %ls, err: %d", path,
-                               systemError_);
+    systemError_ = cmnTempFileCreate(path, u"lx", file_);
+    if (!*path)
+        throw cmnException(location, "Failed to retrieve temporary file name");
+    if (!systemError_ && !open(path, cmnReadWrite, cmnOpenExisting, 0, nullptr))
+        platformFileDelete(path);
+    if (!file_.isOpen()) {
+        throw cmnException(location, "Failed to create temporary file; nm: %ls, err: %d", path,
+                           systemError_);
     }
 }
 

@@ -53,6 +53,10 @@ class cmnFileStream : public cmnStream {
     platformError systemError_ = ERROR_SUCCESS;  // of the last open
 };
 
+// Creates an empty temporary file and opens it for writing. `path` has room for 260 units; after a
+// failure it is empty when not even a name could be had.
+platformError cmnTempFileCreate(char16_t* path, const char16_t* prefix, platformFile& file);
+
 // A new file of its own, readable and writable, deleted with the stream. Throws when there is none
 // to be had.
 class cmnFileTempStream : public cmnFileStream {

@@ -1,18 +1,22 @@
 // Files by their paths, over the system's own calls.
 //
 // Temporary files live in one folder of this process, which holds a lock on it as long as it lives.
-// The first use in a process removes the folders of others whose lock is free: theirs died.
+// The first use in a process clears the folders of others whose lock is free: theirs died. Users
+// keep things in the same directory, so only what is provably ours goes: temporary files by their
+// names, in a private folder that has our name and our mark.
 
 #include "platform/file.h"
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <fnmatch.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdlib>
 #include <memory>
@@ -209,88 +213,110 @@ void forEachName(DIR* folder, Visit visit) {
     }
 }
 
-constexpr char kFolderPrefix[] = "lumidrax-";
+constexpr char kFolderName[] = "lumidrax-XXXXXX";
+constexpr char kFolderPattern[] = "lumidrax-??????";
+constexpr char kMark[] = ".lumidrax-temporary";
 
-void removeFolder(const std::string& path) {
-    if (const Folder folder{opendir(path.c_str())})
-        forEachName(folder.get(),
-                    [&](const char* name) { unlinkat(dirfd(folder.get()), name, 0); });
-    rmdir(path.c_str());
+// A prefix, then an identifier.
+bool isTemporaryName(std::string_view name) {
+    constexpr std::string_view ending = "XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX.tmp";
+    return name.size() >= ending.size() &&
+           std::equal(ending.rbegin(), ending.rend(), name.rbegin(), [](char form, char letter) {
+               return form == 'X' ? isxdigit(uint8_t(letter)) != 0 : letter == form;
+           });
 }
 
-// A folder's descriptor that holds its lock, -1 when it can't be had.
-int lockFolder(const std::string& path) {
+// Null when it is no folder, or another process holds it. The lock ends with the handle.
+Folder lockFolder(const std::string& path) {
     const int descriptor = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    if (descriptor < 0)
-        return -1;
-    struct stat status;
-    const bool isOurs = fstat(descriptor, &status) == 0 && status.st_uid == geteuid();
-    if (isOurs && flock(descriptor, LOCK_EX | LOCK_NB) == 0) {
-        // Whoever held the lock before may have removed the folder.
-        struct stat named;
-        if (lstat(path.c_str(), &named) == 0 && named.st_ino == status.st_ino)
-            return descriptor;
+    Folder folder{descriptor < 0 ? nullptr : fdopendir(descriptor)};
+    if (descriptor >= 0 && !folder)
+        ::close(descriptor);
+    if (folder && flock(descriptor, LOCK_EX | LOCK_NB) != 0)
+        folder.reset();
+    return folder;
+}
+
+// Whether the path still leads to the open folder.
+bool isAt(DIR* folder, const std::string& path) {
+    struct stat open, named;
+    return fstat(dirfd(folder), &open) == 0 && lstat(path.c_str(), &named) == 0 &&
+           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+}
+
+// Removes the chosen files, and the folder when nothing else is in it.
+template <class Choose>
+void clearFolder(DIR* folder, const std::string& path, Choose choose) {
+    bool isEmpty = true;
+    forEachName(folder, [&](const char* name) {
+        if (std::string_view(name) != kMark)
+            isEmpty &= choose(name) && unlinkat(dirfd(folder), name, 0) == 0;
+    });
+    if (isEmpty && isAt(folder, path)) {
+        unlinkat(dirfd(folder), kMark, 0);
+        rmdir(path.c_str());
     }
-    ::close(descriptor);
-    return -1;
+}
+
+bool isMarkedAsOurs(const std::string& path) {
+    struct stat folder, mark;
+    return lstat(path.c_str(), &folder) == 0 && folder.st_uid == geteuid() &&
+           (folder.st_mode & 0777) == 0700 && lstat((path + "/" + kMark).c_str(), &mark) == 0 &&
+           S_ISREG(mark.st_mode);
 }
 
 void removeAbandonedFolders(const std::string& parent) {
-    const Folder folder{opendir(parent.c_str())};
-    if (!folder)
+    const Folder folders{opendir(parent.c_str())};
+    if (!folders)
         return;
-    forEachName(folder.get(), [&](std::string_view name) {
-        if (!name.starts_with(kFolderPrefix))
+    forEachName(folders.get(), [&](const char* name) {
+        const std::string path = parent + "/" + name;
+        if (fnmatch(kFolderPattern, name, 0) != 0 || !isMarkedAsOurs(path))
             return;
-        const std::string path = parent + "/" + std::string(name);
-        const int lock = lockFolder(path);
-        if (lock < 0)
-            return;
-        removeFolder(path);
-        ::close(lock);
+        if (const Folder folder = lockFolder(path))
+            clearFolder(folder.get(), path, isTemporaryName);
     });
 }
 
 class TemporaryFolder {
   public:
     ~TemporaryFolder() {
-        if (!path_.empty() && owner_ == getpid())
-            removeFolder(path_);
-        if (lock_ >= 0)
-            ::close(lock_);
+        if (folder_ && owner_ == getpid())
+            clearFolder(folder_.get(), path_, [](const char*) { return true; });
     }
 
-    const std::string& path() {
+    // Empty when there is none to be had. A cleaner of temporary files may have taken the last one.
+    std::string path() {
         const std::lock_guard guard(mutex_);
-        if (path_.empty() || owner_ != getpid())
+        if (!folder_ || owner_ != getpid() || !isAt(folder_.get(), path_))
             make();
-        return path_;
+        return folder_ ? path_ : std::string();
     }
 
   private:
     void make() {
-        path_.clear();
+        folder_.reset();  // a parent process keeps its lock
         const char* variable = getenv("TMPDIR");
         const std::string parent = variable && *variable ? variable : "/tmp";
         removeAbandonedFolders(parent);
-        for (int attempt = 0; attempt < 100; ++attempt) {
-            std::string path = parent + "/" + kFolderPrefix + "XXXXXX";
-            if (!mkdtemp(path.data()))
-                return;
-            if (const int lock = lockFolder(path); lock >= 0) {
-                if (lock_ >= 0)
-                    ::close(lock_);  // the parent process's, which keeps its own
-                lock_ = lock;
-                path_ = path;
-                owner_ = getpid();
-                return;
-            }
+        path_ = parent + "/" + kFolderName;
+        if (!mkdtemp(path_.data()))
+            return;
+        owner_ = getpid();
+        // The mark comes after the lock: until then no other process looks at the folder.
+        folder_ = lockFolder(path_);
+        if (!folder_) {
+            rmdir(path_.c_str());
+            return;
         }
+        const int mark = openat(dirfd(folder_.get()), kMark, O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
+        if (mark >= 0)
+            ::close(mark);
     }
 
     std::mutex mutex_;
     std::string path_;
-    int lock_ = -1;  // held as long as the folder is in use
+    Folder folder_;  // holds the lock
     pid_t owner_ = 0;
 };
 
@@ -314,7 +340,7 @@ platformError platformFolderFiles(std::u16string_view path, std::vector<std::u16
 }
 
 platformError platformTemporaryFolder(std::u16string& folder) {
-    const std::string& path = temporaryFolder.path();
+    const std::string path = temporaryFolder.path();
     if (path.empty())
         return ERROR_PATH_NOT_FOUND;
     folder = platformWide(path) + u'/';

@@ -87,6 +87,7 @@ platformError platformFileDelete(std::u16string_view path);
 platformError platformFolderFiles(std::u16string_view folder, std::vector<std::u16string>& names);
 
 // The folder for temporary files, ending in a separator. It belongs to this process and user alone
-// and vanishes with its files when the process ends; what a crashed process left is removed by the
-// next one. Fails with ERROR_PATH_NOT_FOUND when none can be made.
+// and vanishes with its files when the process ends; of what a crashed process left, the next one
+// removes the files with names of cmnTempFileName's form. It is another one after someone has
+// removed it. Fails with ERROR_PATH_NOT_FOUND when none can be made.
 platformError platformTemporaryFolder(std::u16string& folder);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 
 #include "platform/path.h"
@@ -127,6 +128,8 @@ TEST_CASE("A temporary file is gone with its handle, folders are no files") {
     CHECK(ImxFileOpen(temporary(u""), IMX_FILE_READ, file) == ERROR_ACCESS_DENIED);
 }
 
+const std::string kTemporaryName = "lx0123ABCD-0000-4000-8000-0123456789AB.tmp";
+
 TEST_CASE("What a crashed process left is removed by the next one") {
     // Children tell their folder through a pipe and end without any clean-up.
     const auto crash = [] {
@@ -136,7 +139,7 @@ TEST_CASE("What a crashed process left is removed by the next one") {
         if (child == 0) {
             std::u16string folder;
             platformTemporaryFolder(folder);
-            writeFile(folder + u"rest", "rest");
+            writeFile(folder + platformWide(kTemporaryName), "rest");
             const std::string name = platformNarrow(folder);
             _exit(write(ends[1], name.data(), name.size()) > 0 ? 0 : 1);
         }
@@ -151,11 +154,51 @@ TEST_CASE("What a crashed process left is removed by the next one") {
     const std::u16string own = temporary(u"mine");
     writeFile(own, "mine");
     const std::string first = crash();
-    CHECK(access((first + "rest").c_str(), F_OK) == 0);
+    CHECK(access((first + kTemporaryName).c_str(), F_OK) == 0);
     const std::string second = crash();
     CHECK(access(first.c_str(), F_OK) != 0);
     CHECK(readFile(own) == "mine");
     CHECK(second != first);
+}
+
+TEST_CASE("The folder of temporary files may be taken away; what is not ours stays") {
+    namespace fs = std::filesystem;
+    const std::string mark = ".lumidrax-temporary";
+    const struct {
+        std::string folder;
+        unsigned mode;
+        std::string marker, file;
+        bool stays;
+    } cases[] = {
+        {"lumidrax-dead00", 0700, mark, kTemporaryName, false},
+        {"lumidrax-1.0", 0700, mark, kTemporaryName, true},
+        {"lumidrax-shared", 0755, mark, kTemporaryName, true},
+        {"lumidrax-output", 0700, "README", kTemporaryName, true},
+        {"lumidrax-marked", 0700, mark, "contract.tmp", true},
+    };
+    std::string parent = fs::temp_directory_path() / "file_test-XXXXXX";
+    REQUIRE(mkdtemp(parent.data()));
+    for (const auto& c : cases) {
+        const fs::path folder = fs::path(parent) / c.folder;
+        fs::create_directory(folder);
+        fs::permissions(folder, fs::perms(c.mode));
+        writeFile((folder / c.marker).u16string(), "");
+        writeFile((folder / c.file).u16string(), "");
+    }
+
+    const std::string usual = fs::temp_directory_path();
+    fs::remove_all(temporary(u""));
+    setenv("TMPDIR", parent.c_str(), 1);
+    writeFile(temporary(u"again"), "again");
+    CHECK(readFile(temporary(u"again")) == "again");
+    setenv("TMPDIR", usual.c_str(), 1);
+
+    for (const auto& c : cases) {
+        CAPTURE(c.folder);
+        CHECK(fs::exists(fs::path(parent) / c.folder) == c.stays);
+        CHECK(fs::exists(fs::path(parent) / c.folder / c.file) == c.stays);
+    }
+    fs::remove_all(parent);
 }
 
 TEST_CASE("A folder's files") {
