@@ -8,6 +8,7 @@
 #include "filter/printer_choice.h"
 #include "foundation/file_streams.h"
 #include "foundation/trace_log.h"
+#include "platform/printer.h"
 #include "platform/system.h"
 
 std::atomic<uint32_t> xpsFilter::live_ = 0;
@@ -242,6 +243,8 @@ HRESULT xpsFilter::run() {
         if (!progress_.cancelled())
             log.addReason(failure);
     }
+    if (progress_.cancelled() && printer_)
+        printer_->jobCancelled();
     return good || progress_.cancelled() ? S_OK : E_FAIL;
 }
 

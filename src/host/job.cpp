@@ -35,14 +35,26 @@ void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgre
     }
 }
 
-// The pages of an earlier job would pass for pages of this one.
-void removeBitmaps(const std::u16string& folder) {
+// The names of the files of sides.
+std::vector<std::u16string> bitmapsIn(const std::u16string& folder) {
     std::vector<std::u16string> names;
     platformFolderFiles(folder + u'/', names);
-    for (const std::u16string& name : names) {
-        if (name.starts_with(u"job000.sht") && name.ends_with(u".bmp"))
-            platformFileDelete(folder + u'/' + name);
-    }
+    std::erase_if(names, [](const std::u16string& name) {
+        return !name.starts_with(u"job000.sht") || !name.ends_with(u".bmp");
+    });
+    return names;
+}
+
+std::string counted(uint64_t count, const std::string& thing) {
+    return std::to_string(count) + " " + thing + (count == 1 ? "" : "s");
+}
+
+std::string summary(uint64_t bytes, std::u16string_view output, const std::u16string& folder) {
+    if (bytes > 0)
+        return counted(bytes, "byte") + " of printer data written to " + platformNarrow(output);
+    const size_t sides = bitmapsIn(folder).size();
+    return sides > 0 ? counted(sides, "side") + " written to " + platformNarrow(folder)
+                     : "nothing written: the job gave no sides and no printer data";
 }
 
 std::string hexadecimal(HRESULT result) {
@@ -85,13 +97,16 @@ bool runWatched(IPrintPipelineFilter& filter, Function function) {
 }  // namespace
 
 bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, std::u16string_view input,
-                std::u16string_view output, std::string& error) {
+                std::u16string_view output, std::string& outcome) {
     platformFile file;
     if (ImxFileOpen(input, IMX_FILE_READ, file) != ERROR_SUCCESS) {
-        error = "cannot read " + platformNarrow(input);
+        outcome = "cannot read " + platformNarrow(input);
         return false;
     }
-    removeBitmaps(printer.bitmapFolder());
+    // The pages of an earlier job would pass for pages of this one.
+    const std::u16string folder = printer.bitmapFolder();
+    for (const std::u16string& name : bitmapsIn(folder))
+        platformFileDelete(folder + u'/' + name);
     const auto reader = hostMake<hostReader>(std::move(file));
     const auto writer = hostMake<hostWriter>(std::u16string(output));
     const auto communicator = hostMake<hostCommunicator>(*reader.get(), *writer.get());
@@ -102,20 +117,25 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, std::u16stri
 
     HRESULT result = filter.InitializeFilter(communicator.get(), properties.get(), control.get());
     if (FAILED(result)) {
-        error = "the filter refused the job: " + hexadecimal(result);
+        outcome = "the filter refused the job: " + hexadecimal(result);
         return false;
     }
     if (!runWatched(filter, [&] { result = filter.StartOperation(); })) {
-        error = "stopped";
+        outcome = "stopped";
+        return false;
+    }
+    if (printer.wasCancelled()) {
+        outcome = "the job was cancelled";
         return false;
     }
     if (FAILED(result) || FAILED(control->shutdownReason())) {
-        error = "the job failed";
+        outcome = "the job failed";
         return false;
     }
     if (!writer->isGood()) {
-        error = "cannot write " + platformNarrow(output);
+        outcome = "cannot write " + platformNarrow(output);
         return false;
     }
+    outcome = summary(writer->written(), output, folder);
     return true;
 }

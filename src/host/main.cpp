@@ -1,6 +1,7 @@
 // The program behind ./print.
 
 #include <malloc.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -22,6 +23,7 @@ constexpr char kUsage[] =
 
 struct Arguments {
     std::string printer, out = "out", output, input;
+    bool wantsHelp = false;
 };
 
 bool readArguments(int count, char** texts, Arguments& arguments) {
@@ -31,14 +33,22 @@ bool readArguments(int count, char** texts, Arguments& arguments) {
                                    : text == "--out"    ? &arguments.out
                                    : text == "--output" ? &arguments.output
                                                         : nullptr;
-        if (value && i + 1 < count)
+        if (text == "--help")
+            arguments.wantsHelp = true;
+        else if (value && i + 1 < count)
             *value = texts[++i];
         else if (!value && !text.starts_with("--") && arguments.input.empty())
             arguments.input = text;
         else
             return false;
     }
-    return !arguments.input.empty();
+    return arguments.wantsHelp || !arguments.input.empty();
+}
+
+bool isStandardOutput(const std::string& path) {
+    struct stat file, standard;
+    return stat(path.c_str(), &file) == 0 && fstat(STDOUT_FILENO, &standard) == 0 &&
+           file.st_dev == standard.st_dev && file.st_ino == standard.st_ino;
 }
 
 int fail(const std::string& reason) {
@@ -63,33 +73,33 @@ platformPointer<IPrintPipelineFilter> openFilter(platformModule& module, std::st
     return platformPointer(static_cast<IPrintPipelineFilter*>(filter));
 }
 
-bool print(const Arguments& arguments, std::string& error) {
+bool print(const Arguments& arguments, std::string& outcome) {
     namespace fs = std::filesystem;
     platformModule module;
-    const auto filter = openFilter(module, error);
+    const auto filter = openFilter(module, outcome);
     if (!filter)
         return false;
 
     std::error_code problem;
     const bool isNewFolder = fs::create_directories(arguments.out, problem);
     if (problem) {
-        error = "cannot make the folder " + arguments.out;
+        outcome = "cannot make the folder " + arguments.out;
         return false;
     }
     const std::string out = fs::canonical(arguments.out);
     hostPrinter printer(platformWide(out));
     if (!arguments.printer.empty()) {
         const std::string folder = fs::absolute(arguments.printer);
-        if (!printer.load(platformWide(folder), error))
+        if (!printer.load(platformWide(folder), outcome))
             return false;
     }
     const std::string output = arguments.output.empty() ? out + "/printer.data" : arguments.output;
     if (fs::equivalent(arguments.input, output, problem)) {
-        error = "the printer data would replace the document";
+        outcome = "the printer data would replace the document";
         return false;
     }
     const bool isPrinted = hostRunJob(*filter.get(), printer, platformWide(arguments.input),
-                                      platformWide(output), error);
+                                      platformWide(output), outcome);
     if (isNewFolder)
         rmdir(out.c_str());  // stays when there is something in it
     return isPrinted;
@@ -108,6 +118,14 @@ int main(int count, char** texts) {
         fputs(kUsage, stderr);
         return 1;
     }
-    std::string error;
-    return print(arguments, error) ? 0 : fail(error);
+    if (arguments.wantsHelp) {
+        fputs(kUsage, stdout);
+        return 0;
+    }
+    std::string outcome;
+    if (!print(arguments, outcome))
+        return fail(outcome);
+    // Printer data on the standard output must stay pure.
+    fprintf(isStandardOutput(arguments.output) ? stderr : stdout, "%s\n", outcome.c_str());
+    return 0;
 }

@@ -58,6 +58,7 @@ HRESULT hostWriter::WriteBytes(const void* buffer, ULONG count, ULONG* written) 
     if (error == ERROR_SUCCESS)
         error = file_.write(buffer, count, taken);
     *written = ULONG(taken);
+    written_ += taken;
     isGood_ = isGood_ && error == ERROR_SUCCESS;
     return resultOf(error);
 }

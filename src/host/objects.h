@@ -70,11 +70,13 @@ class hostWriter : public hostObject<IPrintWriteStream> {
     void Close() override;
     // True when no write and no close failed.
     bool isGood() const { return isGood_; }
+    uint64_t written() const { return written_; }
 
   private:
     std::u16string path_;
     platformFile file_;
     bool isGood_ = true;
+    uint64_t written_ = 0;
 };
 
 class hostCommunicator : public hostObject<IInterFilterCommunicator> {

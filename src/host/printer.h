@@ -35,6 +35,8 @@ class hostPrinter : public platformPrinter {
     std::u16string bitmapFolder() override { return bitmapFolder_; }
     // Prints the event as one line on the terminal.
     void logged(uint32_t category, uint32_t code, std::u16string_view text) override;
+    void jobCancelled() override { wasCancelled_ = true; }
+    bool wasCancelled() const { return wasCancelled_; }
 
     // Texts of the sections "job" and "queue".
     std::u16string jobText(std::u16string_view name) const;
@@ -49,6 +51,7 @@ class hostPrinter : public platformPrinter {
     std::u16string bitmapFolder_;
     std::u16string folder_;
     bool hasDriver_ = false;
+    bool wasCancelled_ = false;
     platformDriverFiles files_;
     // Values by section and name, both in lower case; "" is the printer's own section.
     std::map<std::string, std::vector<uint8_t>> values_;

@@ -34,4 +34,8 @@ class platformPrinter {
 
     // An event of the job's log. The text is complete and ends without a line break.
     virtual void logged(uint32_t category, uint32_t code, std::u16string_view text) = 0;
+
+    // The job ends early, at the wish of the pipeline or the device. To the pipeline that is no
+    // failure.
+    virtual void jobCancelled() {}
 };

@@ -1,10 +1,11 @@
 """Jobs of ./print's program on a printer whose device module is the recording one."""
 import io
 import pathlib
+import subprocess
 import tempfile
 import unittest
 
-from harness import INCH, RECORDER, Document, Job, main, rectangle
+from harness import INCH, PROGRAM, RECORDER, Document, Job, main, rectangle
 from PIL import Image
 
 
@@ -53,6 +54,23 @@ class Colours(unittest.TestCase):
             job = record(black_pages(3), f"format=cmyk32;{bands};lighten={call}")
             found = [(key.getpixel((48, 47)), key.getpixel((48, 48))) for key in job.planes[3::4]]
             self.assertEqual(found, expected, call)
+
+
+class Outcome(unittest.TestCase):
+    def test_a_good_job_says_what_it_wrote(self):
+        self.assertRegex(Job(black_pages(2)).report, r"^2 sides written to /.*/out\n$")
+        job = record(black_pages(1), "data=pixels")
+        self.assertRegex(job.report, rf"^{96 * 96 * 3} bytes of printer data .*/printer.data\n$")
+        self.assertEqual((job.status, job.errors), (0, ""))
+
+    def test_a_job_that_the_device_cancels_is_not_printed(self):
+        job = record(black_pages(1), "fail=band:1:-12")
+        self.assertEqual((job.status, job.report), (1, ""))
+        self.assertIn("The device has cancelled the job", job.errors)
+
+    def test_help_is_no_failure(self):
+        run = subprocess.run([PROGRAM, "--help"], capture_output=True)
+        self.assertEqual((run.returncode, run.stdout[:6], run.stderr), (0, b"usage:", b""))
 
 
 main()

@@ -69,6 +69,7 @@ class Job:
                 capture_output=True, timeout=timeout, env={**os.environ, **environment},
             )
             self.status = run.returncode
+            self.report = run.stdout.decode()
             self.errors = run.stderr.decode()
             assert "Sanitizer" not in self.errors, self.errors
             assert "runtime error" not in self.errors, self.errors
