@@ -6,7 +6,7 @@
 #include "color/core/stage.h"
 #include "color/profiles/tables.h"
 
-struct CmmWcsDeviceModel;
+struct CmmWcsDevice;
 
 // Appends the stages from device values to 'XYZ ', or from 'Jab ' to device values; nothing on
 // failure. CMM_INVALID for samples from which no model follows, for more than eight inks, and
@@ -15,6 +15,6 @@ struct CmmWcsDeviceModel;
 // Towards a printer of three or four inks `gamut` receives its boundary, for a gamut mapping to
 // clip colours with: a stage from J, a, b to J, a, b, with J from 0 to 255 and a, b around 0.
 // Otherwise it stays as it is.
-CmmStatus CmmPrinterStagesAdd(CmmObjectList& pipeline, const CmmWcsDeviceModel& device,
+CmmStatus CmmPrinterStagesAdd(CmmObjectList& pipeline, const CmmWcsDevice& device,
                               CmmDirection direction, uint32_t intent,
                               CmmStagePtr* gamut = nullptr);

@@ -5,10 +5,10 @@
 #include "color/core/stage.h"
 #include "color/transform/profile_object.h"
 
-struct CmmWcsDeviceModel;
+struct CmmWcsDevice;
 
 // Appends the stage from RGB to 'XYZ '; nothing on failure. There is none for the way back.
-CmmStatus CmmSampleStagesAdd(CmmObjectList& pipeline, const CmmWcsDeviceModel& device);
+CmmStatus CmmSampleStagesAdd(CmmObjectList& pipeline, const CmmWcsDevice& device);
 
 // Gives the profile the colorant and curve tags that stand in for the model.
-CmmStatus CmmSampleTagsSet(const CmmWcsDeviceModel& device, CmmProfile& profile);
+CmmStatus CmmSampleTagsSet(const CmmWcsDevice& device, CmmProfile& profile);
