@@ -50,6 +50,9 @@ struct FzenContext {
 
     // The character being made.
     FzenGlyph glyph;
+    // Where the accents of the stroke glyphs last made for the codes 243 and 211 begin: their
+    // lowest y, 16.16 pixels.
+    std::int32_t accentBottoms[2];
 
     FzenWorkBuffers buffers;
 

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::int32_t usualEmboldenFraction = 3277;  // about 0.05 em
-
 bool isKnownTechnology(const FzenContext& context, const FzenFontRequest& request) {
     return context.technologies[(request.typeBits & fzenTypeTechnology) >> 12];
 }
@@ -118,7 +116,7 @@ std::uint16_t fzenFontSelect(FzenContext& context, FzenFontRequest& request) {
         return (request.typeBits & fzenTypeTechnology) == fzenOwnFormat ? fzenErrorNoDirectory
                                                                         : fzenErrorNotSupported;
     if (request.emboldenFraction == 0)
-        request.emboldenFraction = usualEmboldenFraction;
+        request.emboldenFraction = fzenUsualEmboldenFraction;
     if (request.emboldenFraction < 256 || request.emboldenFraction > 8192)
         return fzenErrorEmboldenRange;
 

@@ -14,6 +14,12 @@ struct FzenGlyph {
     // is not drawn relative to its origin.
     std::int32_t originX, originY;
 
+    // The glyph is made of strokes. With a pen, 1 to 4 pixels, its contours are their open centre
+    // lines, and its box, of whole pixels, has room for the pen; only bitmaps are made so. Without
+    // one they are the strokes' outlines, which overlap and all run the same way round.
+    bool isStroked;
+    std::uint8_t pen;
+
     std::uint16_t escapement;                // advance in design units
     std::uint16_t unitsPerEmX, unitsPerEmY;  // design units an em
     std::uint16_t metricsA;                  // whole-pixel advance in 1/16 pixel, else 0

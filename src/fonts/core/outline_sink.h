@@ -10,7 +10,7 @@ struct FzenContext;
 //
 // Order of calls: beginGlyph, then for each contour beginContour, moveTo, segments, endContour,
 // then endGlyph. The last segment of a contour must end exactly on its moveTo point: no sink
-// closes a contour by itself.
+// closes a contour by itself. Only the pen (raster/stroke.h) takes open ones.
 //
 // Coordinates are device units: 1/64 pixel for TrueType, 1/16 pixel for PostScript, y up.
 struct FzenOutlineSink {

@@ -43,6 +43,8 @@ constexpr std::uint16_t fzenSymbolSetNone = 0x8000;
 constexpr std::uint16_t fzenSymbolSetGlyphs = 0xFF11;    // codes are glyph indexes
 constexpr std::uint16_t fzenSymbolSetExplicit = 0xFF13;  // character map by platform and encoding
 
+constexpr std::int32_t fzenUsualEmboldenFraction = 3277;
+
 // One selection of a font, size and kind of output. Start from a value-initialised record. Two
 // equal records share their cached characters.
 struct FzenFontRequest {
@@ -61,8 +63,9 @@ struct FzenFontRequest {
     std::uint16_t sizeFractionBits;    // of `sizeX` and `sizeY`
     std::uint32_t scaleX, scaleY;      // 16.16; 0x10000
 
-    std::uint16_t outlineParam;     // emboldening as a fraction of the em, 32768 = half; 0 = none
-    std::int32_t emboldenFraction;  // 16.16 of the em, 256..8192; 0 becomes 3277
+    std::uint16_t outlineParam;  // emboldening as a fraction of the em, 32768 = half; 0 = none
+    std::int32_t
+        emboldenFraction;  // pen of stroke fonts: 16.16 of the em, 256..8192; 0 becomes 3277
 
     std::uint16_t platformId, encodingId;  // for fzenSymbolSetExplicit
     std::uint32_t cmapSelector;            // with fzenFlagGlyphCodes: platform, encoding << 4

@@ -61,7 +61,7 @@ void readPrivate(FzenContext& context, FzenPsFont& font, const FzenCffOperands& 
                 break;
             case cffEscape + 16:  // lenIV: 4 means encrypted charstrings
                 if (operands[0] == 4)
-                    throw FzenPsFailure{fzenErrorNotSupported};
+                    throw FzenFailure{fzenErrorNotSupported};
                 break;
             case 19: {  // Subrs
                 std::uint64_t position = offset + operands.offset(0, fzenPsErrorOutside);
@@ -149,7 +149,7 @@ void readTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bo
                 break;
             case cffEscape + 6:  // CharstringType
                 if (operands[0] != 2)
-                    throw FzenPsFailure{fzenErrorNotSupported};
+                    throw FzenFailure{fzenErrorNotSupported};
                 break;
             case cffEscape + 7:  // FontMatrix
                 for (int i = 0; i < 4; ++i)
@@ -158,7 +158,7 @@ void readTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bo
                 break;
             case cffEscape + 20:  // SyntheticBase
                 if (isBase || !(operands[0] >= 0 && operands[0] < ps.topDicts.count))
-                    throw FzenPsFailure{fzenPsErrorSyntheticBase};
+                    throw FzenFailure{fzenPsErrorSyntheticBase};
                 readTopDict(context, font, static_cast<std::uint32_t>(operands[0]), true);
                 break;
             case cffEscape + 24:
@@ -176,7 +176,7 @@ void readTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bo
                 ps.fontDictSelect = operands.offset(0, fzenPsErrorOutside);
                 break;
             case cffEscape + 39:
-                throw FzenPsFailure{fzenPsErrorDict};
+                throw FzenFailure{fzenPsErrorDict};
             default:
                 break;
         }
@@ -204,7 +204,7 @@ std::uint32_t fontDictOf(const FzenPsFont& font, std::uint32_t glyph) {
     if (select.u8(0) == 0)
         return select.u8(1 + std::uint64_t{glyph});
     if (select.u8(0) != 3)
-        throw FzenPsFailure{fzenPsErrorSelect};
+        throw FzenFailure{fzenPsErrorSelect};
     // Ranges of a first glyph and a dictionary; the last one that starts at or before the glyph.
     const std::uint32_t count = select.u16(1);
     const std::uint8_t* ranges = select.at(3, count * 3);
@@ -214,7 +214,7 @@ std::uint32_t fontDictOf(const FzenPsFont& font, std::uint32_t glyph) {
         (fzenBig16(ranges + 3 * middle) <= glyph ? first : last) = middle;
     }
     if (count == 0)
-        throw FzenPsFailure{fzenPsErrorSelect};
+        throw FzenFailure{fzenPsErrorSelect};
     return ranges[3 * first + 2];
 }
 
@@ -257,17 +257,17 @@ std::uint32_t glyphOf(FzenContext& context, FzenFont& font, std::uint32_t code) 
     if (font.parent) {
         FzenFont& parent = *font.parent;
         if (const std::uint16_t error = parent.tech->selectChar(context, parent, code))
-            throw FzenPsFailure{error};
+            throw FzenFailure{error};
         return parent.glyphIndex;
     }
     const std::uint16_t symbolSet = context.selected.symbolSet;
     if (symbolSet == glyphCodes || symbolSet == fzenSymbolSetGlyphs)
         return code;
     if (symbolSet != encodingCodes)
-        throw FzenPsFailure{fzenPsErrorNoNumber};
+        throw FzenFailure{fzenPsErrorNoNumber};
     if (const std::uint32_t glyph = encodedGlyph(*font.postscript, code))
         return glyph;
-    throw FzenPsFailure{fzenErrorNoCharacter};
+    throw FzenFailure{fzenErrorNoCharacter};
 }
 
 }  // namespace
@@ -280,7 +280,7 @@ FzenCffIndex fzenCffIndexHeader(const FzenPsBytes& cff, std::uint64_t& position)
         return index;
     index.offsetSize = cff.u8(position++);
     if (index.offsetSize < 1 || index.offsetSize > 4)
-        throw FzenPsFailure{fzenPsErrorIndex};
+        throw FzenFailure{fzenPsErrorIndex};
     index.offsets = cff.part(position, (index.count + std::uint64_t{1}) * index.offsetSize);
     position += index.offsets.size;
     index.elements = cff.from(position);
@@ -293,7 +293,7 @@ FzenCffIndex fzenCffIndexHeader(const FzenPsBytes& cff, std::uint64_t& position)
 
 FzenPsBytes fzenCffIndexGet(const FzenCffIndex& index, std::uint32_t i) {
     if (i >= index.count)
-        throw FzenPsFailure{fzenPsErrorElement};
+        throw FzenFailure{fzenPsErrorElement};
     const auto offset = [&index](std::uint32_t element) {
         const std::uint8_t* bytes = index.offsets.data + std::size_t{element} * index.offsetSize;
         std::uint32_t value = 0;
@@ -304,7 +304,7 @@ FzenPsBytes fzenCffIndexGet(const FzenCffIndex& index, std::uint32_t i) {
     // Offsets count from the byte before the elements.
     const std::uint32_t start = offset(i), end = offset(i + 1);
     if (start < 1 || end < start)
-        throw FzenPsFailure{fzenPsErrorOutside};
+        throw FzenFailure{fzenPsErrorOutside};
     return index.elements.part(start - 1, end - start);
 }
 
@@ -320,11 +320,11 @@ void fzenCffOpen(FzenContext& context, FzenFont& font) {
     ps.topMatrix[0] = ps.topMatrix[3] = 0.001;
     ps.fontIndex = font.parent ? 0 : requestedFont(context, ps.names);
     if (ps.fontIndex >= ps.names.count)
-        throw FzenPsFailure{fzenPsErrorFontName};
+        throw FzenFailure{fzenPsErrorFontName};
     readTopDict(context, font, ps.fontIndex, false);
     setMatrix(font, ps.topMatrix);
     if (ps.charStrings.count == 0)
-        throw FzenPsFailure{fzenPsErrorNoCharStrings};
+        throw FzenFailure{fzenPsErrorNoCharStrings};
 }
 
 bool fzenCffIsRequested(const FzenContext& context, const FzenPsFont& font) {
@@ -336,7 +336,7 @@ void fzenCffGlyphSelect(FzenContext& context, FzenFont& font, std::uint32_t code
     const std::uint32_t glyph = glyphOf(context, font, code);
     const FzenPsBytes charString = fzenCffIndexGet(ps.charStrings, glyph);
     if (charString.size == 0)
-        throw FzenPsFailure{fzenPsErrorEmptyElement};
+        throw FzenFailure{fzenPsErrorEmptyElement};
     if (ps.isCid)
         selectDictionary(context, font, fontDictOf(ps, glyph));
     ps.charString = charString;
@@ -354,7 +354,7 @@ std::uint32_t fzenCffNamedGlyph(const FzenPsFont& font, std::uint32_t name) {
     const FzenPsBytes stored = font.cff.from(font.charset);
     const std::uint8_t format = stored.u8(0);
     if (format > 2)
-        throw FzenPsFailure{fzenPsErrorOutside};
+        throw FzenFailure{fzenPsErrorOutside};
     std::uint64_t position = 1;
     for (std::uint32_t glyph = 1; glyph < count;) {
         const std::uint32_t first = stored.u16(position);

@@ -19,7 +19,7 @@ std::int32_t FzenCffOperands::rounded(std::int32_t i) const {
 std::uint64_t FzenCffOperands::offset(std::int32_t i, std::uint16_t error) const {
     const double value = (*this)[i];
     if (!(value >= 0 && value <= 0xFFFFFFFF))
-        throw FzenPsFailure{error};
+        throw FzenFailure{error};
     return static_cast<std::uint64_t>(value);
 }
 
@@ -39,7 +39,7 @@ double FzenCffDict::readReal() {
     char* end = text;
     const auto add = [&](char c) {
         if (end == std::end(text))
-            throw FzenPsFailure{fzenPsErrorOutside};
+            throw FzenFailure{fzenPsErrorOutside};
         *end++ = c;
     };
     for (bool atEnd = false; !atEnd;) {
@@ -88,7 +88,7 @@ int FzenCffDict::next(FzenCffOperands& operands) {
             return byte;
         } else {
             if (operands.count == static_cast<std::int32_t>(std::size(operands.values)))
-                throw FzenPsFailure{fzenPsErrorOperands};
+                throw FzenFailure{fzenPsErrorOperands};
             operands.values[operands.count++] = readNumber(byte);
         }
     }

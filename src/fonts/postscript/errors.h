@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "fonts/core/errors.h"
+#include "fonts/core/failure.h"
 
 // The technology's own error numbers, beside those of fonts/core/errors.h.
 enum FzenPsError : std::uint16_t {
@@ -31,10 +32,4 @@ enum FzenPsError : std::uint16_t {
     fzenPsErrorAccent = 1237,         // endchar with components, but not as it should be
     fzenPsErrorSelect = 1241,         // unknown way to find a glyph's font dictionary
     fzenPsErrorNotSized = 1399,       // glyph made before any size was set
-};
-
-// How readers and interpreters leave when the font is at fault. Confined to the technology: its
-// entry operations turn it into their result.
-struct FzenPsFailure {
-    std::uint16_t error;
 };

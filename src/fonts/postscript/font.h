@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "fonts/core/work.h"
 #include "fonts/postscript/bytes.h"
 #include "fonts/postscript/hints.h"
 #include "fonts/postscript/outline.h"
@@ -57,7 +58,7 @@ struct FzenPsFont {
 
     FzenPsTransform transform;
     FzenPsBytes charString;  // of the current glyph
-    std::int32_t excess;     // operators of its glyphs beyond what is usual
+    FzenWorkAccount work;
 };
 
 // The technology's record in the context: the glyph being made.

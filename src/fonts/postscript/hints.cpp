@@ -147,11 +147,13 @@ void fzenPsAddOtherBlues(FzenPsZones& zones, const std::int32_t* values, std::in
 }
 
 std::int32_t fzenPsSnapStem(std::int32_t width, const FzenPsWidths& snap) {
-    std::int32_t size = std::abs(width);
+    const std::int32_t own = std::abs(width);
+    std::int32_t size = own;
+    std::int32_t nearest = pixel / 2;
     for (std::int32_t i = 0; i < snap.count; ++i) {
-        if (std::abs(snap.values[i] - size) < pixel / 2) {
+        if (const std::int32_t distance = std::abs(snap.values[i] - own); distance < nearest) {
+            nearest = distance;
             size = snap.values[i];
-            break;
         }
     }
     size = std::max(toGrid(size), pixel);

@@ -68,7 +68,8 @@ void fzenPsHStem(FzenPsHints& hints, std::int32_t e1, std::int32_t e2);
 void fzenPsVStem3(FzenPsHints& hints, const std::int32_t (&values)[6]);
 void fzenPsHStem3(FzenPsHints& hints, const std::int32_t (&values)[6]);
 
-// A stem's width in whole pixels, at least one, by the usual widths; keeps the sign.
+// A stem's width in whole pixels, at least one, by the nearest of the usual widths; keeps the
+// sign.
 std::int32_t fzenPsSnapStem(std::int32_t width, const FzenPsWidths& snap);
 
 // Comes between the last stem and the first point.

@@ -34,6 +34,9 @@ TEST_CASE("stem widths") {
     CHECK(fzenPsSnapStem(24, snap) == 16);    // 20 in its place
     CHECK(fzenPsSnapStem(-52, snap) == -48);  // 45
     CHECK(fzenPsSnapStem(53, snap) == 48);    // too far from 45
+    // Of two in reach the nearer one counts, the first where both are as near.
+    CHECK(fzenPsSnapStem(28, {2, {22, 29}}) == 32);
+    CHECK(fzenPsSnapStem(24, {2, {22, 26}}) == 16);
 }
 
 TEST_CASE("stems") {

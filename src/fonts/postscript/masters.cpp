@@ -29,7 +29,7 @@ bool isSensible(const FzenPsMasters& masters) {
 void fzenCffRunDesignProgram(FzenContext& context, FzenPsFont& font, std::int32_t string,
                              FzenT2Operands& operands) {
     if (string < static_cast<std::int32_t>(standardStrings))
-        throw FzenPsFailure{fzenPsErrorDesign};
+        throw FzenFailure{fzenPsErrorDesign};
     operands.count = 0;
     const auto element = static_cast<std::uint32_t>(string) - standardStrings;
     fzenT2Compute(context, font, fzenCffIndexGet(font.strings, element), operands, font.masters);
@@ -42,7 +42,7 @@ void fzenCffMmDesign(FzenContext& context, FzenPsFont& font, const FzenCffOperan
     masters.count = operands.rounded(0);
     masters.axes = operands.count - 4;
     if (masters.count < 1 || masters.count > 16 || masters.axes < 1 || masters.axes > 4)
-        throw FzenPsFailure{fzenPsErrorDesign};
+        throw FzenFailure{fzenPsErrorDesign};
 
     const std::uint16_t(&asked)[4] = context.selected.designValues;
     std::copy(std::begin(asked), std::end(asked), masters.requested);
@@ -59,7 +59,7 @@ void fzenCffMmDesign(FzenContext& context, FzenPsFont& font, const FzenCffOperan
         if (isSensible(masters))
             return;
     }
-    throw FzenPsFailure{fzenPsErrorDesign};
+    throw FzenFailure{fzenPsErrorDesign};
 }
 
 std::uint64_t fzenCffRunProgram(FzenContext& context, FzenPsFont& font, const FzenPsBytes& program,

@@ -36,7 +36,7 @@ void widen(FzenBox& box, FzenPoint p) {
 void resize(FzenContext& context, FzenPsOutline& outline, std::uint32_t room) {
     auto* points = static_cast<FzenPoint*>(fzenCacheAlloc(context, room * bytesEach));
     if (!points)
-        throw FzenPsFailure{fzenPsErrorOutlineFull};
+        throw FzenFailure{fzenPsErrorOutlineFull};
     auto* codes = reinterpret_cast<std::uint8_t*>(points + room);
     std::copy_n(outline.points, outline.pointCount, points);
     std::copy_n(outline.codes, outline.codeCount, codes);
@@ -51,7 +51,7 @@ FzenPoint* add(FzenContext& context, FzenPsOutline& outline, std::uint8_t code,
                std::uint32_t count) {
     if (outline.pointCount + count > outline.room || outline.codeCount == outline.room) {
         if (outline.room == mostRoom)
-            throw FzenPsFailure{fzenPsErrorOutlineFull};
+            throw FzenFailure{fzenPsErrorOutlineFull};
         resize(context, outline, std::min(2 * outline.room, mostRoom));
         return add(context, outline, code, count);
     }
@@ -65,7 +65,7 @@ FzenPoint* add(FzenContext& context, FzenPsOutline& outline, std::uint8_t code,
 FzenPoint* addSegment(FzenContext& context, FzenPsOutline& outline, std::uint8_t code,
                       std::uint32_t count) {
     if (!outline.isOpen)
-        throw FzenPsFailure{fzenPsErrorNoContour};
+        throw FzenFailure{fzenPsErrorNoContour};
     if (outline.isMoved) {
         outline.isMoved = false;
         *add(context, outline, fzenSegmentMove, 1) = outline.start;

@@ -14,16 +14,6 @@
 
 namespace {
 
-template <auto operation, class... Arguments>
-std::uint16_t guarded(FzenContext& context, FzenFont& font, Arguments... arguments) {
-    try {
-        operation(context, font, arguments...);
-        return fzenOk;
-    } catch (const FzenPsFailure& failure) {
-        return failure.error;
-    }
-}
-
 std::uint16_t enter(FzenContext& context) {
     context.postscript = fzenRecords<FzenPsState>(context, 1, FzenBudget::work);
     return context.postscript ? fzenOk : fzenErrorNoListMemory;
@@ -52,7 +42,7 @@ std::uint16_t fzenPsOpen(FzenContext& context, FzenFont& font) {
     if (!font.postscript)
         return fzenErrorNoFontMemory;
     font.postscript->cff = bytes;
-    const std::uint16_t error = guarded<fzenCffOpen>(context, font);
+    const std::uint16_t error = fzenGuarded<fzenCffOpen>(context, font);
     if (error)
         fzenPsClose(context, font);
     return error;
@@ -72,7 +62,7 @@ void fzenPsGlyphMake(FzenContext& context, FzenFont& font, FzenGlyph& glyph) {
     if (ps.dictionaryChanged && ps.transform.point)
         fzenPsTransformSet(context, font);
     if (!ps.transform.point)
-        throw FzenPsFailure{fzenPsErrorNotSized};
+        throw FzenFailure{fzenPsErrorNotSized};
 
     FzenPsState& state = *context.postscript;
     const std::int32_t width = fzenT2Glyph(context, ps);
@@ -123,7 +113,7 @@ std::uint16_t fzenPsGlyphOutline(FzenContext& context, FzenFont&, const FzenOutl
 std::uint16_t fzenPsGlyphWidth(FzenContext& context, FzenFont& font) {
     try {
         return advanceOf(context, font, fzenT2Glyph(context, *font.postscript));
-    } catch (const FzenPsFailure&) {
+    } catch (const FzenFailure&) {
         return 0;
     }
 }
@@ -145,8 +135,8 @@ const FzenTechTable fzenPostScriptTechnology = {
     .open = fzenPsOpen,
     .close = fzenPsClose,
     .setTransform = fzenPsSetTransform,
-    .selectChar = guarded<fzenCffGlyphSelect, std::uint32_t>,
-    .makeGlyph = guarded<fzenPsGlyphMake, FzenGlyph&>,
+    .selectChar = fzenGuarded<fzenCffGlyphSelect, std::uint32_t>,
+    .makeGlyph = fzenGuarded<fzenPsGlyphMake, FzenGlyph&>,
     .glyphOutline = fzenPsGlyphOutline,
     .glyphWidth = fzenPsGlyphWidth,
     .nameMatch = fzenPsNameMatch,

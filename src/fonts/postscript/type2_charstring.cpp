@@ -19,12 +19,8 @@
 namespace {
 
 constexpr int deepestCall = 10;
-constexpr int mostOperators = 1'000'000;
-
-// A glyph of the largest fonts takes a few thousand. What a font's glyphs take beyond the usual is
-// counted, and has an end: a document may draw them thousands of times.
-constexpr int usualOperators = 50'000;
-constexpr int mostExcess = 16'000'000;
+// A glyph of the largest fonts takes a few thousand.
+constexpr std::int32_t usualOperators = 50'000;
 constexpr std::int32_t mostStems = 96;
 constexpr std::int32_t one = 0x10000;
 
@@ -87,7 +83,7 @@ enum Escape : std::uint8_t {
 };
 
 [[noreturn]] void fail(std::uint16_t error) {
-    throw FzenPsFailure{error};
+    throw FzenFailure{error};
 }
 
 // 16.16 to font units.
@@ -130,7 +126,8 @@ class Interpreter {
     std::int32_t* const s;  // the stack
     std::int32_t& n;        // its height
 
-    int operators = 0;
+    std::int32_t operatorsLeft;
+    FzenWorkAllowance allowance{font.work, usualOperators, operatorsLeft};
     bool isEnded = false;
     bool isComponent = false;
     bool hasWidth = false;
@@ -153,12 +150,6 @@ class Interpreter {
     std::int32_t pop() {
         need(1);
         return s[--n];
-    }
-
-    // Counts one more operator.
-    bool mayOperate() {
-        return ++operators <= usualOperators ||
-               (operators <= mostOperators && ++font.excess <= mostExcess);
     }
 
     void need(std::int32_t count) const {
@@ -609,7 +600,7 @@ std::uint64_t Interpreter::run(const FzenPsBytes& program, int depth) {
             push(((byte - 247) * 256 + *take(1) + 108) * one);
         } else if (byte == opShortInt) {
             push(fzenBigSigned16(take(2)) * one);
-        } else if (!mayOperate()) {
+        } else if (operatorsLeft-- == 0) {
             fail(fzenPsErrorProgram);
         } else if (byte == opReturn) {
             break;

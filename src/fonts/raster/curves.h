@@ -11,7 +11,7 @@
 
 namespace fzenCurves {
 
-// Larger distance plus twice the smaller (in each axis order), a cheap length.
+// The smaller distance plus twice the larger: a cheap measure of length.
 inline std::int64_t deviation(std::int64_t x, std::int64_t y) {
     x = std::llabs(x);
     y = std::llabs(y);
@@ -35,16 +35,16 @@ constexpr FzenPoint middle(FzenPoint a, FzenPoint b) {
 
 // Emits the points between the ends.
 template <class Line>
-std::uint16_t quadSubdivide(FzenPoint start, FzenPoint control, FzenPoint end, int depth,
-                            Line& line) {
+std::uint16_t fzenQuadSubdivide(FzenPoint start, FzenPoint control, FzenPoint end, int depth,
+                                Line& line) {
     const FzenPoint left = middle(start, control);
     const FzenPoint right = middle(control, end);
     const FzenPoint centre = middle(left, right);
-    std::uint16_t error = depth > 1 ? quadSubdivide(start, left, centre, depth - 1, line) : 0;
+    std::uint16_t error = depth > 1 ? fzenQuadSubdivide(start, left, centre, depth - 1, line) : 0;
     if (!error)
         error = line(centre);
     if (!error && depth > 1)
-        error = quadSubdivide(centre, right, end, depth - 1, line);
+        error = fzenQuadSubdivide(centre, right, end, depth - 1, line);
     return error;
 }
 
@@ -53,8 +53,8 @@ constexpr std::int32_t weighted(std::int64_t a, std::int64_t b, std::int64_t c) 
 }
 
 template <class Line>
-std::uint16_t cubicSubdivide(FzenPoint p0, FzenPoint c1, FzenPoint c2, FzenPoint p1, int depth,
-                             Line& line) {
+std::uint16_t fzenCubicSubdivide(FzenPoint p0, FzenPoint c1, FzenPoint c2, FzenPoint p1, int depth,
+                                 Line& line) {
     const auto half = [](std::int64_t a, std::int64_t b) {
         return static_cast<std::int32_t>((a + b) >> 1);
     };
@@ -65,9 +65,9 @@ std::uint16_t cubicSubdivide(FzenPoint p0, FzenPoint c1, FzenPoint c2, FzenPoint
         const FzenPoint centre{centreOf(p0.x, c1.x, c2.x, p1.x), centreOf(p0.y, c1.y, c2.y, p1.y)};
         std::uint16_t error = 0;
         if (depth > 1)
-            error = cubicSubdivide(p0, {half(p0.x, c1.x), half(p0.y, c1.y)},
-                                   {weighted(p0.x, c1.x, c2.x), weighted(p0.y, c1.y, c2.y)}, centre,
-                                   depth - 1, line);
+            error = fzenCubicSubdivide(p0, {half(p0.x, c1.x), half(p0.y, c1.y)},
+                                       {weighted(p0.x, c1.x, c2.x), weighted(p0.y, c1.y, c2.y)},
+                                       centre, depth - 1, line);
         if (!error)
             error = line(centre);
         if (error)
@@ -88,7 +88,8 @@ std::uint16_t fzenQuadSplit(FzenPoint start, FzenPoint control, FzenPoint end, i
         4 * fzenCurves::deviation(std::int64_t{start.x} - 2 * std::int64_t{control.x} + end.x,
                                   std::int64_t{start.y} - 2 * std::int64_t{control.y} + end.y);
     if (const int depth = fzenCurves::depthFor(distance, shift)) {
-        if (const std::uint16_t error = fzenCurves::quadSubdivide(start, control, end, depth, line))
+        if (const std::uint16_t error =
+                fzenCurves::fzenQuadSubdivide(start, control, end, depth, line))
             return error;
     }
     return line(end);
@@ -102,7 +103,7 @@ std::uint16_t fzenCubicSplit(FzenPoint start, FzenPoint c1, FzenPoint c2, FzenPo
     const std::int64_t second = fzenCurves::deviation(2 * std::int64_t{c2.x} - c1.x - end.x,
                                                       2 * std::int64_t{c2.y} - c1.y - end.y);
     const int depth = fzenCurves::depthFor(48 * (first > second ? first : second), shift);
-    if (const std::uint16_t error = fzenCurves::cubicSubdivide(start, c1, c2, end, depth, line))
+    if (const std::uint16_t error = fzenCurves::fzenCubicSubdivide(start, c1, c2, end, depth, line))
         return error;
     return line(end);
 }

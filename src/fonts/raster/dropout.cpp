@@ -7,6 +7,17 @@
 // The joining pixels of two neighbouring scanlines stand on the upper one. An edge with ink to its
 // right adds the pixels from itself to the edge's place on the other scanline when the edge leans
 // away from the ink; an edge with ink to its left likewise.
+//
+// A contour is a chain of crossings (x) and of short segments (o), which cross no scanline. Five
+// kinds of link are joined:
+//
+//     ---x-----------------x------x---     1  x to x  two crossings in a row, also across
+//        |  2    3      4 /      /                    short segments between them
+//      1 |   o-------o---'      / 5        2  x to o  out to a short segment
+//        |  /                  /           3  o to o  from one short segment to the next
+//     ---x-'------------------x-------     4  o to x  and back: the second half of a hairline
+//                                          5  at the contour's end, the last of either kind to
+//                                             the first
 
 void FzenTrail::set(std::int32_t row, std::int32_t from, std::int32_t to) {
     if (row < 0 || row > rows_ + 1)
@@ -30,6 +41,8 @@ void FzenTrail::join(std::int32_t previous, const FzenTrailCrossing& current) {
 void FzenTrail::crossing(const FzenTrailCrossing& current) {
     if (current.ink)
         set(current.row, current.column, current.column + 1);
+    if (shortPending_)
+        join(lastShort_, current);
     if (crossed_)
         join(last_, current);
     else

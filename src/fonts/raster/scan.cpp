@@ -8,9 +8,11 @@
 #include "fonts/raster/contour_sense.h"
 #include "fonts/raster/edges.h"
 #include "fonts/raster/metrics.h"
+#include "fonts/raster/stroke.h"
 
 // Places the glyph's box on the pixel grid, allocates the bitmap, and runs the outline through the
-// edge walker (edges.h) and the fill.
+// edge walker (edges.h) and the fill, or the centre lines of a stroke glyph through the pen
+// (stroke.h).
 
 namespace {
 
@@ -73,6 +75,8 @@ std::uint16_t beginTrail(FzenContext& context, FzenScanPass& pass) {
 
 std::uint16_t fzenScanBitmapBegin(FzenContext& context, const FzenGlyphWork& work,
                                   const PixelBox& pixels, FzenChar& character) {
+    if (context.glyph.pen)
+        return fzenStrokeRender(context, work, character);
     FzenScanPass pass = makePass(context, pixels);
     pass.bytesPerRow = character.bytesPerRow;
     pass.bitmap = character.data();
@@ -86,7 +90,7 @@ std::uint16_t fzenScanBitmapBegin(FzenContext& context, const FzenGlyphWork& wor
         if (sum.area != 0)
             pass.mirrored = sum.area < 0;
     }
-    const bool edgeLists = context.size.edgeLists;
+    const bool edgeLists = context.size.edgeLists || context.glyph.isStroked;
     std::uint16_t error = fzenScanRender(context, work, pixels, fzenScanSink(pass, edgeLists));
     if (!error) {
         if (edgeLists)
@@ -111,7 +115,10 @@ bool hasInk(const FzenChar& character, std::int32_t column) {
 
 std::uint16_t fzenScanCharBitmap(FzenContext& context, const FzenGlyphWork& work,
                                  FzenChar*& character) {
-    const PixelBox pixels = fzenPixelBox(context.glyph.box, context.size.shift);
+    PixelBox pixels = fzenPixelBox(context.glyph.box, context.size.shift);
+    // The pen counts its rows from the pixel above the box.
+    if (context.glyph.pen)
+        ++pixels.rows;
     if (isTooLarge(pixels))
         return fzenErrorTooLarge;
     if (pixels.rows == 0)
@@ -144,7 +151,7 @@ std::uint16_t fzenScanCharBitmap(FzenContext& context, const FzenGlyphWork& work
 }
 
 std::uint16_t fzenScanSense(FzenContext& context, const FzenGlyphWork& work) {
-    if (context.glyph.contours == 0)
+    if (context.glyph.contours == 0 || context.glyph.isStroked)
         return fzenContourSenseStore(context, *work.font, work.font->glyphIndex, nullptr, 0);
     const PixelBox pixels = fzenPixelBox(context.glyph.box, context.size.shift);
     if (isTooLarge(pixels))

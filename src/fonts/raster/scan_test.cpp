@@ -181,6 +181,29 @@ TEST_CASE("thin parts keep their ink at small sizes") {
     CHECK(stem->width == 40);
 }
 
+TEST_CASE("a hairline between two rows keeps both its arms") {
+    FakeFont font;
+    FakeEngine engine;
+    FakeContour cross = fakePolygon({{400, 0},
+                                     {400, 380},
+                                     {0, 380},
+                                     {0, 395},
+                                     {400, 395},
+                                     {400, 800},
+                                     {550, 800},
+                                     {550, 395},
+                                     {950, 395},
+                                     {950, 380},
+                                     {550, 380},
+                                     {550, 0}});
+    font.glyphs = {{{cross}}};
+    turn(cross);
+    font.glyphs.push_back({{cross}});
+    engine.select(font, 20);
+    for (const int glyph : {0, 1})
+        CHECK(picture(engine.get(glyph)).find(std::string(19, '#')) != std::string::npos);
+}
+
 TEST_CASE("too large a bitmap is refused, and nothing is lost by it") {
     FakeFont font;
     FakeEngine engine;

@@ -368,7 +368,7 @@ std::uint16_t fzenTtVerticalForm(const FzenTtTables& tables, std::uint16_t glyph
             }
             break;
         }
-    } catch (const FzenTtFailure&) {
+    } catch (const FzenFailure&) {
         // A broken table has no vertical forms.
     }
     return glyph;

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "fonts/core/errors.h"
+#include "fonts/core/failure.h"
 
 // The technology's own error numbers, beside those of fonts/core/errors.h.
 enum FzenTtError : std::uint16_t {
@@ -26,10 +27,4 @@ enum FzenTtError : std::uint16_t {
     fzenTtErrorOutside = 3012,        // a table or field lies outside the font data
     fzenTtErrorMissing = 3013,        // a required table is absent
     fzenTtErrorCharmapFormat = 3014,  // character map of an unsupported format
-};
-
-// How readers and programs leave when the font is at fault. Confined to the technology: its entry
-// operations turn it into their result.
-struct FzenTtFailure {
-    std::uint16_t error;
 };

@@ -21,30 +21,32 @@ struct FzenTtDirection {
     }
 };
 
+// As a program finds it, once the directions are set.
 struct FzenTtExec {
     FzenTtGlobals& globals;
-    FzenTtGraphicsState& state;
     FzenTtZone* zones;  // 0 twilight, 1 glyph
-    FzenTtZone *zp0, *zp1, *zp2;
-
-    // The code being run, and the next byte of it.
-    const std::uint8_t* start;
-    const std::uint8_t* end;
-    const std::uint8_t* ip;
-    std::uint8_t opcode;
-    std::int32_t depth;
-
-    std::int32_t* sp;  // next free stack slot
-    std::int32_t* stackEnd;
-
-    FzenTtDirection projection, dualProjection, freedom;
-    std::int32_t dot;     // projection . freedom, 2.14, kept away from 0
-    FzenTtAxis moveAxis;  // x, y: both vectors lie on it
-    std::int32_t rp0, rp1, rp2;
-    std::int32_t loop;
     FzenTtProgram program;
 
-    [[noreturn]] static void fail() { throw FzenTtFailure{fzenTtErrorProgram}; }
+    FzenTtGraphicsState& state = globals.state;
+    FzenTtZone *zp0 = zones + 1, *zp1 = zp0, *zp2 = zp0;
+
+    // The code being run, and the next byte of it.
+    const std::uint8_t* start = nullptr;
+    const std::uint8_t* end = nullptr;
+    const std::uint8_t* ip = nullptr;
+    std::uint8_t opcode = 0;
+    std::int32_t depth = 0;
+
+    std::int32_t* sp = globals.stack;  // next free stack slot
+    std::int32_t* stackEnd = globals.stack + globals.stackSize;
+
+    FzenTtDirection projection{}, dualProjection{}, freedom{};
+    std::int32_t dot = 0;   // projection . freedom, 2.14, kept away from 0
+    FzenTtAxis moveAxis{};  // x, y: both vectors lie on it
+    std::int32_t rp0 = 0, rp1 = 0, rp2 = 0;
+    std::int32_t loop = 1;
+
+    [[noreturn]] static void fail() { throw FzenFailure{fzenTtErrorProgram}; }
 
     void charge(std::int64_t amount) {
         if (amount > globals.work)

@@ -22,6 +22,7 @@ struct FzenTtFont {
 
     FzenTtSize size;
     FzenTtPrograms programs;
+    FzenWorkAccount work;
     FzenTtGlobals globals;
     FzenTtZone zones[2];  // twilight points; the current glyph
     std::uint32_t pointRoom, contourRoom;

@@ -22,11 +22,6 @@ constexpr int deepestNesting = 16;
 // Work that loading an element counts for: composites may repeat others again and again.
 constexpr std::int32_t elementWork = 64;
 
-// Few glyphs need more work than this. What a font takes beyond it is counted, and when it has
-// had enough, its glyphs fail at once: a document may have thousands of them.
-constexpr std::int32_t usualWork = 100000;
-constexpr std::int64_t mostExcess = 16 * std::int64_t{fzenTtGlyphWork};
-
 enum GlyphFlags : std::uint8_t {
     onCurveFlag = 1,
     xShort = 2,
@@ -60,7 +55,7 @@ FzenTtBytes fzenTtGlyphLocate(const FzenTtFont& font, std::uint32_t glyph) {
     const std::uint64_t next =
         font.longLocations ? loca.u32(4ull * glyph + 4) : 2ull * loca.u16(2ull * glyph + 2);
     if (next < offset)
-        throw FzenTtFailure{fzenTtErrorOutside};
+        throw FzenFailure{fzenTtErrorOutside};
     if (next == offset)
         return {};
     return font.tables.need(fzenTtGlyf).part(offset, next - offset);
@@ -172,15 +167,15 @@ class Loader {
 
 Element Loader::load(std::uint32_t glyph, const Place& place) {
     if (m_globals.work < elementWork || place.depth > deepestNesting)
-        throw FzenTtFailure{fzenTtErrorComposite};
+        throw FzenFailure{fzenTtErrorComposite};
     m_globals.work -= elementWork;
     if (glyph >= m_font.glyphCount)
-        throw FzenTtFailure{fzenTtErrorGlyphIndex};
+        throw FzenFailure{fzenTtErrorGlyphIndex};
     const FzenTtBytes data = fzenTtGlyphLocate(m_font, glyph);
     const FzenTtMetrics metrics = fzenTtHMetrics(m_font, glyph);
     const std::int32_t contours = data ? data.s16(0) : 0;
     if (contours < -1)
-        throw FzenTtFailure{fzenTtErrorComposite};
+        throw FzenFailure{fzenTtErrorComposite};
     return contours == -1 ? loadComposite(data, metrics, place)
                           : loadSimple(data, contours, metrics, place);
 }
@@ -197,12 +192,12 @@ void Loader::readCoordinates(Cursor& cursor, std::int32_t* to, const std::uint8_
         const std::uint8_t flag = flags[i];
         if (flag & shortFlag) {
             if (next == end)
-                throw FzenTtFailure{fzenTtErrorOutside};
+                throw FzenFailure{fzenTtErrorOutside};
             value += flag & sameFlag ? *next : -*next;
             ++next;
         } else if (!(flag & sameFlag)) {
             if (end - next < 2)
-                throw FzenTtFailure{fzenTtErrorOutside};
+                throw FzenFailure{fzenTtErrorOutside};
             value += fzenBigSigned16(next);
             next += 2;
         }
@@ -214,12 +209,12 @@ void Loader::readCoordinates(Cursor& cursor, std::int32_t* to, const std::uint8_
 // Reads where each contour ends; the number of points.
 std::int32_t Loader::readContours(Cursor& cursor, std::int32_t contours, const Place& place) {
     if (place.contour + std::int64_t{contours} > m_font.contourRoom)
-        throw FzenTtFailure{fzenTtErrorContours};
+        throw FzenFailure{fzenTtErrorContours};
     std::int32_t last = -1;
     for (std::int32_t i = 0; i < contours; ++i) {
         const std::uint16_t end = cursor.u16();
         if (end <= last)
-            throw FzenTtFailure{fzenTtErrorContours};
+            throw FzenFailure{fzenTtErrorContours};
         last = m_zone.contourEnds[place.contour + i] = end;
         m_font.contourTurned[place.contour + i] = place.turned;
     }
@@ -232,7 +227,7 @@ void Loader::readPoints(Cursor& cursor, std::int32_t count, const Place& place) 
         const std::uint8_t flag = cursor.u8();
         const std::int32_t times = flag & repeatFlag ? cursor.u8() + 1 : 1;
         if (times > count - i)
-            throw FzenTtFailure{fzenTtErrorPoints};
+            throw FzenFailure{fzenTtErrorPoints};
         std::fill_n(flags + i, times, flag);
         i += times;
     }
@@ -253,7 +248,7 @@ Element Loader::loadSimple(const FzenTtBytes& data, std::int32_t contours,
         program.start = cursor.take(program.length);
     }
     if (place.point + std::int64_t{element.points} + phantoms > m_font.pointRoom)
-        throw FzenTtFailure{fzenTtErrorPoints};
+        throw FzenFailure{fzenTtErrorPoints};
     if (element.points)
         readPoints(cursor, element.points, place);
     scaleElement(element, place);
@@ -321,7 +316,7 @@ void Loader::fit(const Element& element, FzenTtCode program, const Place& place)
     m_globals.state = m_globals.defaultState;
     fzenTtSpaceEnter(m_font, place.space);
     if (const std::uint16_t error = fzenTtExecute(zones, program, FzenTtProgram::glyph, m_globals))
-        throw FzenTtFailure{error};
+        throw FzenFailure{error};
 }
 
 // ----- A list of components -------------------------------------------------------------------
@@ -342,7 +337,7 @@ FzenTtVector Loader::componentOffset(const Component& component, const Element& 
                                      const Element& added, const Place& place) const {
     if (!(component.flags & argumentOffsets)) {
         if (component.argument1 >= before.points || component.argument2 >= added.points)
-            throw FzenTtFailure{fzenTtErrorComposite};
+            throw FzenFailure{fzenTtErrorComposite};
         const std::int32_t parent = place.point + component.argument1;
         const std::int32_t child = place.point + before.points + component.argument2;
         return FzenTtVector{m_zone.x[parent], m_zone.y[parent]} -
@@ -434,7 +429,7 @@ Element Loader::loadComposite(const FzenTtBytes& data, const FzenTtMetrics& metr
 
 // ----- The current glyph ------------------------------------------------------------------------
 
-void loadGlyph(FzenTtFont& font, std::uint32_t glyph, bool hinted) {
+void fzenTtGlyphFit(FzenTtFont& font, std::uint32_t glyph, bool hinted) {
     const FzenTtSize& size = font.size;
     const Element element =
         Loader(font, hinted).load(glyph, {0, 0, size.matrix, size.space, false, 0});
@@ -446,27 +441,25 @@ void loadGlyph(FzenTtFont& font, std::uint32_t glyph, bool hinted) {
                         fzenTtBetween(size.space, size.matrix, fzenTtUpright));
 }
 
-std::uint16_t loadHinted(FzenTtFont& font, std::uint32_t glyph, std::uint32_t scaleX) {
-    fzenTtScaleEnter(font, FzenTtFit::hinted);
-    if (const std::uint16_t error = fzenTtProgramsRun(font, scaleX))
-        return error;
-    FzenTtGlobals& globals = font.globals;
-    globals.work = fzenTtGlyphWork;
-    if (globals.instructionControl & 1) {
-        fzenTtScaleEnter(font, FzenTtFit::exact);
-        loadGlyph(font, glyph, false);
-        return fzenOk;
+// Sets the scale and runs the font's own programs; false when the glyph is not to be hinted.
+bool prepareSize(FzenTtFont& font, const FzenFontRequest& request) {
+    if (!(request.flags & fzenFlagUnhinted)) {
+        fzenTtScaleEnter(font, FzenTtFit::hinted);
+        if (const std::uint16_t error = fzenTtProgramsRun(font, request.scaleX))
+            throw FzenFailure{error};
+        if (!(font.globals.instructionControl & 1))
+            return true;
     }
-    if (font.programs.excess > mostExcess)
-        return fzenTtErrorProgram;
-    std::uint16_t error = fzenOk;
-    try {
-        loadGlyph(font, glyph, true);
-    } catch (const FzenTtFailure& failure) {
-        error = failure.error;
-    }
-    font.programs.excess += std::max(0, fzenTtGlyphWork - globals.work - usualWork);
-    return error;
+    fzenTtScaleEnter(font, FzenTtFit::exact);
+    return false;
+}
+
+void fzenTtGlyphLoad(FzenTtFont& font, const FzenFontRequest& request, std::uint32_t glyph) {
+    const bool hinted = prepareSize(font, request);
+    if (hinted && font.work.isSpent())
+        throw FzenFailure{fzenTtErrorProgram};
+    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
+    fzenTtGlyphFit(font, glyph, hinted);
 }
 
 // Counts the contours that have an inside, and finds the box of their points.
@@ -579,13 +572,16 @@ std::uint16_t drawContour(FzenContext& context, const FzenOutlineSink& sink, con
 
 namespace {
 
-// The first `count` glyphs have an advance each, the rest share the last one.
+// The first `count` glyphs have an advance each, the rest share the last one. Some fonts leave
+// out the bearings of these.
 FzenTtMetrics readMetrics(const FzenTtBytes& table, std::uint64_t count, std::uint32_t glyph) {
     if (count == 0)
-        throw FzenTtFailure{fzenTtErrorOutside};
+        throw FzenFailure{fzenTtErrorOutside};
     if (glyph < count)
         return {table.u16(4ull * glyph), table.s16(4ull * glyph + 2)};
-    return {table.u16(4 * (count - 1)), table.s16(4 * count + 2 * (glyph - count))};
+    const std::uint64_t bearing = 4 * count + 2 * (glyph - count);
+    return {table.u16(4 * (count - 1)),
+            table.has(bearing, 2) ? table.s16(bearing) : std::int16_t{0}};
 }
 
 }  // namespace
@@ -605,13 +601,7 @@ std::uint16_t fzenTtGlyphMake(FzenContext& context, FzenFont& object, FzenGlyph&
     if (font.isStrokeFont)
         return fzenTtErrorStrokeFont;
     const std::uint32_t index = object.glyphIndex;
-    if (context.selected.flags & fzenFlagUnhinted) {
-        fzenTtScaleEnter(font, FzenTtFit::exact);
-        font.globals.work = fzenTtGlyphWork;
-        loadGlyph(font, index, false);
-    } else if (const std::uint16_t error = loadHinted(font, index, context.selected.scaleX)) {
-        return error;
-    }
+    fzenTtGlyphLoad(font, context.selected, index);
 
     const FzenTtZone& zone = font.zones[1];
     const FzenTtMetrics metrics = fzenTtHMetrics(font, index);

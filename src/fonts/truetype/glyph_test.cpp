@@ -223,6 +223,58 @@ TEST_CASE("malformed glyphs") {
     CHECK(engine.get(TrueTypeEngine::request(font, 20), 1, character) == fzenTtErrorOutside);
 }
 
+TEST_CASE("a side bearing that 'hmtx' leaves out is 0") {
+    FontBuilder builder;
+    builder.addGlyph(triangle);
+    builder.addGlyph(triangle);
+    builder.build();
+    builder.tables["hmtx"].resize(4);
+    builder.tables["hhea"].set16(34, 1);
+    const FontFile font = builder.pack();
+    TrueTypeEngine engine;
+    FzenChar* character;
+    REQUIRE(engine.get(unitRequest(font), 1, character) == fzenOk);
+    CHECK(pointsOf(character) == Points{{0, 0}, {100, 200}, {200, 0}});
+    CHECK(character->escapement == 500);
+}
+
+TEST_CASE("a font's work has an end, however often it is asked for") {
+    FontBuilder builder;
+    builder.addGlyph(triangle);
+    // Glyph 3 is 100 composites of 100 empty glyphs.
+    builder.glyphs.emplace_back();
+    for (const int glyph : {1, 2}) {
+        FontBytes components;
+        for (int left = 100; left-- > 0;)
+            components.words({offsets | (left ? more : 0), glyph, 0});
+        builder.addComposite(components);
+    }
+    // Counts down from 32767 * 4: PUSHW, MUL; then PUSHB 1, SUB, DUP, PUSHW -8, SWAP, JROT.
+    builder.tables["prep"] = {0xB9, 0x7F, 0xFF, 1,    0,    0x63, 0xB0, 1,
+                              0x61, 0x20, 0xB8, 0xFF, 0xF8, 0x23, 0x78};
+    const FontFile font = builder.build();
+
+    for (const bool hinted : {false, true}) {
+        CAPTURE(hinted);
+        TrueTypeEngine engine;
+        FzenChar* character;
+        const auto get = [&](int round, std::uint32_t glyph, bool hinted) {
+            FzenFontRequest request = TrueTypeEngine::request(font, 8 + round / 1000.0);
+            request.flags = hinted ? 0u : fzenFlagUnhinted;
+            return engine.get(request, glyph, character);
+        };
+        const std::uint32_t glyph = hinted ? 0 : 3;
+        CHECK(get(0, glyph, hinted) == (hinted ? fzenOk : fzenErrorBlank));
+        for (int round = 1; round < 40; ++round)
+            get(round, glyph, hinted);
+        if (hinted)
+            CHECK(get(40, glyph, hinted) == fzenTtErrorProgram);
+        else
+            CHECK(get(40, glyph, hinted) == fzenTtErrorComposite);
+        CHECK(get(41, 0, false) == fzenOk);
+    }
+}
+
 TEST_CASE("advances in pixels") {
     FontBuilder builder;
     builder.addGlyph(triangle);

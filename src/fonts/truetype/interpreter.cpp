@@ -47,34 +47,11 @@ std::uint16_t fzenTtExecute(FzenTtZone (&zones)[2], FzenTtCode code, FzenTtProgr
             globals.state.singleWidth = globals.scale(globals.state.singleWidthUnits);
     }
 
-    FzenTtZone* const glyph = &zones[1];
-    FzenTtExec exec{globals,
-                    globals.state,
-                    zones,
-                    glyph,
-                    glyph,
-                    glyph,
-                    nullptr,
-                    nullptr,
-                    nullptr,
-                    0,
-                    0,
-                    globals.stack,
-                    globals.stack + globals.stackSize,
-                    {},
-                    {},
-                    {},
-                    0x4000,
-                    FzenTtAxis::x,
-                    0,
-                    0,
-                    0,
-                    1,
-                    program};
+    FzenTtExec exec{.globals = globals, .zones = zones, .program = program};
     fzenTtDirectionsSet(exec, {0x4000, 0}, {0x4000, 0});
     try {
         fzenTtRun(exec, code);
-    } catch (const FzenTtFailure& failure) {
+    } catch (const FzenFailure& failure) {
         return failure.error;
     }
     return 0;

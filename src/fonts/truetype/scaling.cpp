@@ -14,6 +14,9 @@ namespace {
 
 constexpr std::int32_t one = 0x10000;
 
+// Few glyphs need more work than this.
+constexpr std::int32_t usualWork = 100'000;
+
 std::int32_t largest(std::int32_t a, std::int32_t b) {
     const std::uint32_t size = std::max(fzenFixed::magnitude(a), fzenFixed::magnitude(b));
     return static_cast<std::int32_t>(std::min(size, 0x7FFFFFFFu));
@@ -161,7 +164,7 @@ std::uint16_t fzenTtFpgmRun(FzenTtFont& font) {
     FzenTtGlobals& globals = font.globals;
     globals.instructionCount = 0;
     globals.defaultState = globals.state = {};
-    globals.work = fzenTtGlyphWork;
+    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
     const FzenTtBytes& program = font.tables[fzenTtFpgm];
     return program ? fzenTtExecute(font.zones, codeOf(program), FzenTtProgram::font, globals) : 0;
 }
@@ -173,12 +176,14 @@ void fzenTtCvtScale(FzenTtFont& font) {
 }
 
 std::uint16_t fzenTtPrepRun(FzenTtFont& font, std::int32_t compensation) {
+    if (font.work.isSpent())
+        return fzenTtErrorProgram;
     FzenTtGlobals& globals = font.globals;
     const std::int32_t compensations[] = {0, compensation, -compensation, 0};
     std::copy_n(compensations, 4, globals.compensation);
     globals.instructionControl = 0;
     globals.defaultState = globals.state = {};
-    globals.work = fzenTtGlyphWork;
+    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
     fzenTtCvtScale(font);
     clearTwilight(font.zones[0]);
     font.zones[1].pointCount = font.zones[1].contourCount = 0;
@@ -272,6 +277,10 @@ void fzenTtSpaceEnter(FzenTtFont& font, const FzenTtSpace& space) {
     globals.stretched = space.stretched;
     globals.stretchX = space.stretchX;
     globals.stretchY = space.stretchY;
+}
+
+FzenWorkAllowance fzenTtWorkBegin(FzenTtFont& font) {
+    return {font.work, usualWork, font.globals.work};
 }
 
 std::uint16_t fzenTtProgramsRun(FzenTtFont& font, std::uint32_t scaleX) {

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "fonts/core/work.h"
+
 struct FzenContext;
 struct FzenTtFont;
 
@@ -52,7 +54,6 @@ struct FzenTtPrograms {
     State fontProgram, controlProgram;
     FzenTtMatrix controlSize;
     std::int32_t controlCompensation;
-    std::int64_t excess;  // work of glyph programs beyond what is usual
 };
 
 // Allocates the technology's part of a font object with all its work areas, sized by 'maxp' and
@@ -65,11 +66,12 @@ void fzenTtTransformSetup(FzenTtFont& font, const FzenTtMatrix& device);
 void fzenTtScaleEnter(FzenTtFont& font, FzenTtFit fit);
 
 // Runs the font program and the control-value program when they are due. `scaleX` is the
-// request's. 0, or the interpreter's error, which stays for the same size.
+// request's. 0, or the interpreter's error, which stays for the same size; also for every new
+// size of a font whose work is spent.
 std::uint16_t fzenTtProgramsRun(FzenTtFont& font, std::uint32_t scaleX);
 
 // Lets the programs know the space of the element that they work on.
 void fzenTtSpaceEnter(FzenTtFont& font, const FzenTtSpace& space);
 
-// The work that programs may do for one glyph.
-constexpr std::int32_t fzenTtGlyphWork = 1000000;
+// Fills the work of the font's programs for one glyph, or for one of its own two programs.
+FzenWorkAllowance fzenTtWorkBegin(FzenTtFont& font);

@@ -24,11 +24,11 @@ constexpr std::uint32_t tags[fzenTtTableCount] = {
 
 std::uint32_t directoryOffset(const FzenTtBytes& file, std::uint16_t face) {
     if (file.size < 12)
-        throw FzenTtFailure{fzenTtErrorDirectory};
+        throw FzenFailure{fzenTtErrorDirectory};
     if (file.u32(0) != tagOf("ttcf"))
         return 0;
     if (face >= file.u32(8))
-        throw FzenTtFailure{fzenTtErrorFace};
+        throw FzenFailure{fzenTtErrorFace};
     return file.u32(12 + 4ull * face);
 }
 
@@ -64,16 +64,16 @@ unsigned fixedAdvance(const FzenTtTables& tables) {
 
 FzenTtTables fzenTtTablesRead(const FzenFont& font) {
     if (!font.fontData)
-        throw FzenTtFailure{fzenTtErrorNoFile};
+        throw FzenFailure{fzenTtErrorNoFile};
     const FzenTtBytes file{font.fontData, font.fontDataSize};
     const std::uint32_t directory = directoryOffset(file, font.faceIndex);
     if (!file.has(directory, 12))
-        throw FzenTtFailure{fzenTtErrorDirectory};
+        throw FzenFailure{fzenTtErrorDirectory};
     const unsigned count = file.u16(directory + 4ull);
     if (count == 0)
-        throw FzenTtFailure{fzenTtErrorNoGlyphs};
+        throw FzenFailure{fzenTtErrorNoGlyphs};
     if (!file.has(directory + 12ull, 16ull * count))
-        throw FzenTtFailure{fzenTtErrorDirectory};
+        throw FzenFailure{fzenTtErrorDirectory};
 
     FzenTtTables tables{};
     // Backwards, so that the first of two tables with one name counts.

@@ -7,31 +7,7 @@
 
 struct FzenFont;
 
-// A stretch of font data. Reads outside it fail with fzenTtErrorOutside.
-struct FzenTtBytes {
-    const std::uint8_t* data;
-    std::uint64_t size;
-
-    explicit operator bool() const { return data; }
-
-    bool has(std::uint64_t offset, std::uint64_t length) const {
-        return offset <= size && length <= size - offset;
-    }
-    const std::uint8_t* at(std::uint64_t offset, std::uint64_t length) const {
-        if (!has(offset, length))
-            throw FzenTtFailure{fzenTtErrorOutside};
-        return data + offset;
-    }
-    std::uint8_t u8(std::uint64_t offset) const { return *at(offset, 1); }
-    std::uint16_t u16(std::uint64_t offset) const { return fzenBig16(at(offset, 2)); }
-    std::int16_t s16(std::uint64_t offset) const { return fzenBigSigned16(at(offset, 2)); }
-    std::uint32_t u32(std::uint64_t offset) const { return fzenBig32(at(offset, 4)); }
-
-    FzenTtBytes part(std::uint64_t offset, std::uint64_t length) const {
-        return {at(offset, length), length};
-    }
-    FzenTtBytes from(std::uint64_t offset) const { return {at(offset, 0), size - offset}; }
-};
+using FzenTtBytes = FzenBytes<fzenTtErrorOutside>;
 
 enum FzenTtTableIndex {
     fzenTtHead,
@@ -67,7 +43,7 @@ struct FzenTtTables {
     // A required one: fails when there is none.
     const FzenTtBytes& need(FzenTtTableIndex index) const {
         if (!entries[index])
-            throw FzenTtFailure{isOutside[index] ? fzenTtErrorOutside : fzenTtErrorMissing};
+            throw FzenFailure{isOutside[index] ? fzenTtErrorOutside : fzenTtErrorMissing};
         return entries[index];
     }
 };

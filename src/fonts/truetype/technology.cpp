@@ -10,15 +10,6 @@
 
 namespace {
 
-template <auto operation, class... Arguments>
-std::uint16_t guarded(FzenContext& context, FzenFont& font, Arguments... arguments) {
-    try {
-        return operation(context, font, arguments...);
-    } catch (const FzenTtFailure& failure) {
-        return failure.error;
-    }
-}
-
 bool isIn(std::uint16_t value, std::uint16_t first, std::uint16_t last) {
     return value >= first && value <= last;
 }
@@ -29,7 +20,7 @@ FzenTtFont readHeader(const FzenTtTables& tables) {
     header.tables = tables;
     const FzenTtBytes& head = tables.need(fzenTtHead);
     if (head.u32(12) != 0x5F0F3CF5)
-        throw FzenTtFailure{fzenTtErrorHead};
+        throw FzenFailure{fzenTtErrorHead};
     header.unitsPerEm = head.u16(18);
     header.wholePixels = head.u16(16) & 8;
     header.longLocations = head.u16(50) != 0;
@@ -38,7 +29,7 @@ FzenTtFont readHeader(const FzenTtTables& tables) {
     const std::uint16_t format = head.u16(52);
     const bool compact = isIn(format, 0x0200, 0x02FF) || isIn(format, 0x0602, 0x06FF);
     if (compact && format != 0x0202 && format != 0x0602)
-        throw FzenTtFailure{fzenTtErrorGlyphFormat};
+        throw FzenFailure{fzenTtErrorGlyphFormat};
     header.isStrokeFont = compact || format == 0x9654 || format == 0x9655;
 
     const FzenTtBytes& hhea = tables.need(fzenTtHhea);
@@ -80,9 +71,9 @@ std::uint16_t fzenTtReselect(FzenContext& context, FzenFont& font) {
 
 // A font whose character map cannot be had is not opened.
 std::uint16_t open(FzenContext& context, FzenFont& font) {
-    std::uint16_t error = guarded<fzenTtOpen>(context, font);
+    std::uint16_t error = fzenGuarded<fzenTtOpen>(context, font);
     if (!error)
-        error = guarded<fzenTtReselect>(context, font);
+        error = fzenGuarded<fzenTtReselect>(context, font);
     if (error)
         fzenTtClose(context, font);
     return error;
@@ -110,7 +101,7 @@ std::uint16_t fzenTtGlyphSelect(FzenContext& context, FzenFont& object, std::uin
 std::uint16_t fzenTtGlyphWidth(FzenContext&, FzenFont& font) {
     try {
         return fzenTtHMetrics(*font.truetype, font.glyphIndex).advance;
-    } catch (const FzenTtFailure&) {
+    } catch (const FzenFailure&) {
         return 0;
     }
 }
@@ -124,12 +115,12 @@ const FzenTechTable fzenTrueTypeTechnology = {
     .open = open,
     .close = fzenTtClose,
     .setTransform = fzenTtSetTransform,
-    .selectChar = guarded<fzenTtGlyphSelect, std::uint32_t>,
-    .makeGlyph = guarded<fzenTtGlyphMake, FzenGlyph&>,
+    .selectChar = fzenGuarded<fzenTtGlyphSelect, std::uint32_t>,
+    .makeGlyph = fzenGuarded<fzenTtGlyphMake, FzenGlyph&>,
     .glyphOutline = fzenTtGlyphOutline,
     .glyphWidth = fzenTtGlyphWidth,
     .nameMatch = nullptr,
-    .reselect = guarded<fzenTtReselect>,
-    .strikeFind = guarded<fzenSbitFind, FzenChar&>,
-    .strikeDraw = guarded<fzenSbitCopy, FzenChar&>,
+    .reselect = fzenGuarded<fzenTtReselect>,
+    .strikeFind = fzenGuarded<fzenSbitFind, FzenChar&>,
+    .strikeDraw = fzenGuarded<fzenSbitCopy, FzenChar&>,
 };

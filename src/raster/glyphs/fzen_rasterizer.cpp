@@ -85,7 +85,8 @@ FzenFontRequest fzenRequest(const pntFontStrike& strike, float embolden) {
                               (strike.kind.outlines ? fzenKindCubic
                                : large              ? fzenKindPolyline
                                                     : fzenKindBitmap));
-    if (otf.mayTurnContours() && !large)
+    // Emboldening moves edges outwards, and so has to know which side is out.
+    if (strike.isBold() || (otf.mayTurnContours() && !large))
         request.flags |= fzenFlagContourSense;
     if (strike.kind.outlines || isSqueezed(strike.matrix()))
         request.flags |= fzenFlagUnhinted;

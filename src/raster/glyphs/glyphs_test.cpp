@@ -79,6 +79,26 @@ TEST_CASE("both rasterizers draw a line of text alike") {
     }
 }
 
+TEST_CASE("simulated bold adds ink whichever way round the contours run") {
+    // The second font draws its outer contours clockwise, against the rule of its format.
+    for (const char* name : {testNimbus, "opentype/urw-base35/StandardSymbolsPS.otf"}) {
+        const std::string file = testFont(name);
+        for (const float scale : {1.0f, 20.0f}) {  // the second is drawn as outlines
+            TestText test;
+            const auto font = test.font(file);
+            const auto inkOf = [&](const pntStrikeKind& kind) {
+                TestLine text = line(u"0", 10, 60 * scale, kind);
+                text.matrix.m11 = text.matrix.m22 = 6.25f * scale;
+                const int side = static_cast<int>(70 * scale);
+                return drawnLine(*font, text, side, side).count();
+            };
+            CAPTURE(name);
+            CAPTURE(scale);
+            CHECK(inkOf({pntStyleBold}) > 1.15 * inkOf({}));
+        }
+    }
+}
+
 TEST_CASE("letters much higher than wide keep their height") {
     const std::string file = testFont(testDejaVu);
     std::vector<int> rows[2];  // with ink, by letter
