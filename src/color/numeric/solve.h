@@ -25,6 +25,7 @@ class CmmLu {
 
   private:
     void eliminatePanel(size_t first, size_t end, std::span<double> scales);
+    void updateBeyondPanel(size_t first);
 
     size_t order_;
     std::vector<double> matrix_;
@@ -48,7 +49,7 @@ class CmmSvd {
     void solve(std::span<const float> targets, std::span<float> x) const;
 
   private:
-    bool rotate(size_t first, size_t second);
+    bool rotate(size_t first, size_t second, double noise);
 
     size_t rows_, columns_;
     double threshold_;

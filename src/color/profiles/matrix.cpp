@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::array<float, 3> kD50{122.9355f, 127.5f, 105.17474f};
 // The black of the perceptual reference medium of version 4.
 constexpr std::array<float, 3> kReferenceBlack{0.4280175f, 0.4435725f, 0.3657975f};
 
@@ -34,15 +33,9 @@ void addXyzStage(CmmObjectList& pipeline, CmmStageFunction function,
     pipeline.append(CmmParamStageCreate(function, 3, 3, xyz.data(), sizeof xyz));
 }
 
-void mediaWhiteScale(const float* in, float* out, const void* mediaWhite) {
-    const float* white = static_cast<const float*>(mediaWhite);
-    for (size_t c = 0; c < 3; c++)
-        out[c] = in[c] * kD50[c] / white[c];
-}
-
 void grayToXyz(const float* in, float* out, const void*) {
     for (size_t c = 0; c < 3; c++)
-        out[c] = in[0] * kD50[c] / 255.0f;
+        out[c] = in[0] * CMM_D50[c] / 255.0f;
 }
 
 void grayToLightness(const float* in, float* out, const void*) {
@@ -99,7 +92,7 @@ CmmStatus CmmColorantMatrixAdd(CmmObjectList& pipeline, const CmmProfile& profil
         if (!(std::abs(sum) > 1e-3f))
             return CMM_SINGULAR;
         for (size_t c = 0; c < 3; c++)
-            rows[3 * r + c] = colorants[c][r] * (kD50[r] / 255.0f) / sum;
+            rows[3 * r + c] = colorants[c][r] * (CMM_D50[r] / 255.0f) / sum;
     }
     const auto matrix = std::make_shared<CmmMatrixStage>(3, 3, rows);
     if (direction == CmmDirection::FromPcs)
@@ -116,7 +109,8 @@ CmmStatus CmmMediaWhiteAdd(CmmObjectList& pipeline, const CmmProfile& profile,
     CMM_TRY(readXyz(profile, CmmSignature("wtpt"), white));
     if (std::any_of(white.begin(), white.end(), [](float value) { return value <= 0.0f; }))
         return CMM_OK;
-    addXyzStage(pipeline, direction == CmmDirection::ToPcs ? CmmMediaWhiteUnscale : mediaWhiteScale,
+    addXyzStage(pipeline,
+                direction == CmmDirection::ToPcs ? CmmMediaWhiteUnscale : CmmMediaWhiteScale,
                 white);
     return CMM_OK;
 }
@@ -128,7 +122,7 @@ CmmStatus CmmBlackPointStageAdd(CmmObjectList& pipeline, const CmmProfile& profi
         return CMM_OK;
     CMM_TRY(readXyz(profile, CmmSignature("bkpt"), black));
     for (size_t c = 0; c < 3; c++) {
-        if (black[c] >= kD50[c])
+        if (black[c] >= CMM_D50[c])
             return CMM_OK;
     }
     addXyzStage(pipeline, direction == CmmDirection::ToPcs ? CmmBlackPointRemove : CmmBlackPointAdd,

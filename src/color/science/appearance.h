@@ -5,12 +5,13 @@
 #include <array>
 
 #include "color/core/stage.h"
+#include "color/science/spaces.h"
 
 // How colours are viewed.
 struct CmmCamConditions {
-    std::array<float, 3> white = {122.9355f, 127.5f, 105.17474f};  // in the XYZ encoding
-    float adaptingLuminance = 63.66f;                              // cd/m²
-    float surround = 1.0f;     // 0.2 and more: average; above 0: dim; else dark
+    std::array<float, 3> white = CMM_D50;  // in the XYZ encoding
+    float adaptingLuminance = 63.66f;      // cd/m²
+    float surround = 1.0f;                 // 0.2 and more: average; above 0: dim; else dark
     float adaptation = -1.0f;  // its degree, 0 to 1; negative: it follows from the others
     float background = -1.0f;  // Y, where white has 100; negative: a fifth of the white's
 };

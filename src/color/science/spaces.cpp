@@ -9,10 +9,8 @@
 
 namespace {
 
-constexpr float kD50[3] = {122.9355f, 127.5f, 105.17474f};
-
 const float* whiteOr(const void* white) {
-    return white ? static_cast<const float*>(white) : kD50;
+    return white ? static_cast<const float*>(white) : CMM_D50.data();
 }
 
 // Where the cube root of the Lab formulas gives way to a straight line, and that line.
@@ -306,22 +304,28 @@ void CmmYcbcrToSrgb(const float* in, float* out, const void*) {
 
 // ---- Within XYZ
 
+void CmmMediaWhiteScale(const float* in, float* out, const void* mediaWhite) {
+    const float* w = static_cast<const float*>(mediaWhite);
+    for (int c = 0; c < 3; c++)
+        out[c] = in[c] * CMM_D50[c] / w[c];
+}
+
 void CmmMediaWhiteUnscale(const float* in, float* out, const void* mediaWhite) {
     const float* w = static_cast<const float*>(mediaWhite);
     for (int c = 0; c < 3; c++)
-        out[c] = in[c] / kD50[c] * w[c];
+        out[c] = in[c] / CMM_D50[c] * w[c];
 }
 
 void CmmBlackPointAdd(const float* in, float* out, const void* blackPoint) {
     const float* k = static_cast<const float*>(blackPoint);
     for (int c = 0; c < 3; c++)
-        out[c] = (1.0f - k[c] / kD50[c]) * in[c] + k[c];
+        out[c] = (1.0f - k[c] / CMM_D50[c]) * in[c] + k[c];
 }
 
 void CmmBlackPointRemove(const float* in, float* out, const void* blackPoint) {
     const float* k = static_cast<const float*>(blackPoint);
     for (int c = 0; c < 3; c++)
-        out[c] = (in[c] - k[c]) * kD50[c] / (kD50[c] - k[c]);
+        out[c] = (in[c] - k[c]) * CMM_D50[c] / (CMM_D50[c] - k[c]);
 }
 
 void CmmWideGamutClip(const float* in, float* out, const void*) {

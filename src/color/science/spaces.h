@@ -3,6 +3,11 @@
 // three values each and do not overlap.
 #pragma once
 
+#include <array>
+
+// The white of the connection spaces, in the XYZ encoding.
+constexpr std::array<float, 3> CMM_D50 = {122.9355f, 127.5f, 105.17474f};
+
 // White point: three floats in the XYZ encoding; null is D50.
 void CmmLabToXyz(const float* in, float* out, const void* white);
 void CmmXyzToLab(const float* in, float* out, const void* white);
@@ -26,6 +31,7 @@ void CmmSrgbToYcbcr(const float* in, float* out, const void*);
 void CmmYcbcrToSrgb(const float* in, float* out, const void*);
 
 // XYZ colours against the white or the black of a medium: three floats, required.
+void CmmMediaWhiteScale(const float* in, float* out, const void* mediaWhite);
 void CmmMediaWhiteUnscale(const float* in, float* out, const void* mediaWhite);
 void CmmBlackPointAdd(const float* in, float* out, const void* blackPoint);
 void CmmBlackPointRemove(const float* in, float* out, const void* blackPoint);
