@@ -388,8 +388,8 @@ bool opcArchiveZip::memberFind(Names names, uint32_t& index, uint64_t& compresse
     const opcZipMember* member = find(names, index, opcNoLimit);
     if (!member)
         return false;
-    compressed = member->entry.compressed;
-    uncompressed = member->entry.uncompressed;
+    compressed = member->compressed;
+    uncompressed = member->uncompressed;
     return true;
 }
 

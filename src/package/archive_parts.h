@@ -28,7 +28,7 @@ inline constexpr uint32_t opcNoLimit = UINT32_MAX;
 // between which other members may stand: "P/[0].piece", "P/[1].piece", ... "P/[n].last.piece".
 //
 // Names are part names (a leading "/" is dropped for the member), found without regard to ASCII
-// case. Damaged archives throw cmnException after recording what is wrong.
+// case. Damaged archives throw cmnException.
 class opcArchive : public cmnHeapObject {
   public:
     explicit opcArchive(const opcOptions& options) : options(options) {}

@@ -74,14 +74,10 @@ bool opcMarkup::isContentProcessed(const xmlName_t& name) const {
     const uint32_t ns = name.nsId();
     if (!isIgnorable(name) || ns == xmlNsCompatibility)
         return false;
-    bool listed = false;
-    for (const Processed& entry : scopes_.back().processed)
-        if (entry.ns == ns) {
-            if (entry.name == u"*" || entry.name == name.text)
-                return true;
-            listed = true;
-        }
-    return !listed;
+    const auto& processed = scopes_.back().processed;
+    const auto listed = processed.find(ns);
+    return listed == processed.end() || listed->second.contains(u"*") ||
+           listed->second.contains(name.text);
 }
 
 void opcMarkup::processContent(std::u16string_view names, Scope& scope) const {
@@ -92,7 +88,7 @@ void opcMarkup::processContent(std::u16string_view names, Scope& scope) const {
         if (!name.ns || !scope.ignorable.test(name.nsId()))
             violate(attributesLocation,
                     "%ls[%u]: ProcessContent namespace is not ignorable; ns: %ls", name.nsUri());
-        scope.processed.push_back({name.nsId(), cmnString(name.text)});
+        scope.processed[name.nsId()].emplace(name.text);
         return true;
     });
     if (!resolved)

@@ -2,6 +2,9 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <map>
+#include <set>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -30,15 +33,14 @@ class opcMarkup : public xmlConsumer {
     void setReader(xmlReader* reader) override;
 
   private:
-    // An element whose content is processed although it is ignored itself. "*" stands for all.
-    struct Processed {
-        uint32_t ns;
-        cmnString name;
-    };
     // What an Ignorable attribute declares, until its element ends.
     struct Scope {
+        // The elements of one namespace whose content is processed although they are ignored
+        // themselves. "*" stands for all, and so does a namespace without an entry.
+        using Namespace = std::set<std::u16string, std::less<>>;
+
         cmnSet ignorable;
-        std::vector<Processed> processed;
+        std::map<uint32_t, Namespace> processed;
     };
 
     bool isIgnorable(const xmlName_t& name) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "foundation/file_streams.h"
 
@@ -44,6 +45,21 @@ class MemoryData : public zipData {
 };
 
 }  // namespace
+
+bool zipData::eachBlock(const std::function<bool(const uint8_t*, size_t)>& visit) {
+    if (const uint8_t* all = memory())
+        return visit(all, size);
+    std::vector<uint8_t, cmnAllocator<uint8_t>> buffer(std::min<uint64_t>(size, size_t{256} << 10));
+    if (!open())
+        return false;
+    bool good = true;
+    for (uint64_t at = 0; good && at < size; at += buffer.size()) {
+        const size_t n = std::min<uint64_t>(size - at, buffer.size());
+        good = read(at, buffer.data(), n) && visit(buffer.data(), n);
+    }
+    close();
+    return good;
+}
 
 zipDataRef zipRange(cmnStream* stream, uint64_t start, uint64_t size) {
     return std::make_shared<RangeData>(stream, start, size);

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "foundation/memory.h"
@@ -22,6 +23,9 @@ class zipData : public cmnHeapObject {
     // Reading happens between open and close, which may nest.
     virtual bool open() { return true; }
     virtual void close() {}
+
+    // Shows all bytes to a visitor, in order; false when it is, or when they can't be read.
+    bool eachBlock(const std::function<bool(const uint8_t* bytes, size_t n)>& visit);
 
     const uint64_t size;
 };

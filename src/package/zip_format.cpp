@@ -104,81 +104,81 @@ bool sizesNeed64(const zipEntry& entry) {
 
 }  // namespace
 
-zipFault zipReadLocal(const uint8_t* at, zipEntry& entry) {
+zipFault zipEntry::readLocalRecord(const uint8_t* at) {
     if (zipGet32(at) != zipLocalHeader)
         return zipFault::Signature;
-    readCommon(at + 4, entry);
-    const auto* name = reinterpret_cast<const char*>(at + zipLocalSize);
-    entry.name.assign(name, zipGet16(at + 26));
-    if (const zipFault fault = checkCommon(entry); fault != zipFault::None)
+    readCommon(at + 4, *this);
+    const auto* text = reinterpret_cast<const char*>(at + zipLocalSize);
+    name.assign(text, zipGet16(at + 26));
+    if (const zipFault fault = checkCommon(*this); fault != zipFault::None)
         return fault;
 
-    std::string_view block = takeZip64({name + entry.name.size(), zipGet16(at + 28)}, entry.extra);
-    if (entry.flags & zipFlagDescriptor)
+    std::string_view block = takeZip64({text + name.size(), zipGet16(at + 28)}, extra);
+    if (flags & zipFlagDescriptor)
         return zipFault::None;
-    if (entry.uncompressed == ones || entry.compressed == ones) {
-        uint64_t uncompressed, compressed;
-        if (!take64(block, uncompressed) || !take64(block, compressed))
+    if (uncompressed == ones || compressed == ones) {
+        uint64_t uncompressed64, compressed64;
+        if (!take64(block, uncompressed64) || !take64(block, compressed64))
             return zipFault::Zip64;
-        if (entry.uncompressed == ones)
-            entry.uncompressed = uncompressed;
-        if (entry.compressed == ones)
-            entry.compressed = compressed;
+        if (uncompressed == ones)
+            uncompressed = uncompressed64;
+        if (compressed == ones)
+            compressed = compressed64;
     }
     return zipFault::None;
 }
 
-zipFault zipReadCentral(const uint8_t* at, zipEntry& entry) {
+zipFault zipEntry::readCentralRecord(const uint8_t* at) {
     if (zipGet32(at) != zipCentralHeader)
         return zipFault::Signature;
-    readCommon(at + 6, entry);
-    entry.headerOffset = zipGet32(at + 42);
-    const auto* name = reinterpret_cast<const char*>(at + zipCentralSize);
-    entry.name.assign(name, zipGet16(at + 28));
-    if (const zipFault fault = checkCommon(entry); fault != zipFault::None)
+    readCommon(at + 6, *this);
+    headerOffset = zipGet32(at + 42);
+    const auto* text = reinterpret_cast<const char*>(at + zipCentralSize);
+    name.assign(text, zipGet16(at + 28));
+    if (const zipFault fault = checkCommon(*this); fault != zipFault::None)
         return fault;
 
-    std::string_view block = takeZip64({name + entry.name.size(), zipGet16(at + 30)}, entry.extra);
-    for (uint64_t* value : {&entry.uncompressed, &entry.compressed, &entry.headerOffset})
+    std::string_view block = takeZip64({text + name.size(), zipGet16(at + 30)}, extra);
+    for (uint64_t* value : {&uncompressed, &compressed, &headerOffset})
         if (*value == ones && !take64(block, *value))
             return zipFault::Zip64;
     return zipFault::None;
 }
 
-void zipWriteLocal(std::string& out, const zipEntry& entry) {
-    const bool later = entry.flags & zipFlagDescriptor;
-    const bool zip64 = !later && sizesNeed64(entry);
+void zipEntry::writeLocalRecord(std::string& out) const {
+    const bool later = flags & zipFlagDescriptor;
+    const bool zip64 = !later && sizesNeed64(*this);
     put32(out, zipLocalHeader);
-    putCommon(out, entry, zip64, later);
-    put16(out, static_cast<uint32_t>(entry.extra.size() + (zip64 ? 4 + 16 : 0)));
-    out += entry.name;
+    putCommon(out, *this, zip64, later);
+    put16(out, static_cast<uint32_t>(extra.size() + (zip64 ? 4 + 16 : 0)));
+    out += name;
     if (zip64)
-        putBlock64(out, {entry.uncompressed, entry.compressed});
-    out += entry.extra;
+        putBlock64(out, {uncompressed, compressed});
+    out += extra;
 }
 
-void zipWriteDescriptor(std::string& out, const zipEntry& entry) {
+void zipEntry::writeDataDescriptor(std::string& out) const {
     put32(out, zipDescriptor);
-    put32(out, entry.crc);
-    put32(out, static_cast<uint32_t>(entry.compressed));
-    put32(out, static_cast<uint32_t>(entry.uncompressed));
+    put32(out, crc);
+    put32(out, static_cast<uint32_t>(compressed));
+    put32(out, static_cast<uint32_t>(uncompressed));
 }
 
-void zipWriteCentral(std::string& out, const zipEntry& entry) {
-    const bool zip64 = sizesNeed64(entry) || entry.headerOffset >= ones;
+void zipEntry::writeCentralRecord(std::string& out) const {
+    const bool zip64 = sizesNeed64(*this) || headerOffset >= ones;
     put32(out, zipCentralHeader);
     put16(out, version64);  // made by
-    putCommon(out, entry, zip64, false);
-    put16(out, static_cast<uint32_t>(entry.extra.size() + (zip64 ? 4 + 24 : 0)));
+    putCommon(out, *this, zip64, false);
+    put16(out, static_cast<uint32_t>(extra.size() + (zip64 ? 4 + 24 : 0)));
     put16(out, 0);  // comment
     put16(out, 0);  // disk
     put16(out, 0);  // internal attributes
     put32(out, 0);  // external attributes
-    put32(out, zip64 ? ones : static_cast<uint32_t>(entry.headerOffset));
-    out += entry.name;
+    put32(out, zip64 ? ones : static_cast<uint32_t>(headerOffset));
+    out += name;
     if (zip64)
-        putBlock64(out, {entry.uncompressed, entry.compressed, entry.headerOffset});
-    out += entry.extra;
+        putBlock64(out, {uncompressed, compressed, headerOffset});
+    out += extra;
 }
 
 void zipWriteEnd(std::string& out, uint64_t entries, uint64_t offset, uint64_t size,

@@ -44,6 +44,8 @@ inline constexpr uint16_t zipFlagUtf8 = 0x800;
 inline constexpr uint16_t zipStored = 0;
 inline constexpr uint16_t zipDeflated = 8;
 
+enum class zipFault { None, Signature, Method, Encrypted, Zip64, Name };
+
 // What the headers say about a member.
 struct zipEntry {
     std::string name;   // as stored
@@ -57,9 +59,17 @@ struct zipEntry {
     uint64_t compressed = 0;
     uint64_t uncompressed = 0;
     uint64_t headerOffset = 0;
-};
 
-enum class zipFault { None, Signature, Method, Encrypted, Zip64, Name };
+    // Read a whole header. With a data descriptor the local header's sizes and CRC mean nothing.
+    zipFault readLocalRecord(const uint8_t* at);
+    zipFault readCentralRecord(const uint8_t* at);
+
+    // Append a record. Sizes of 4 GiB and more go into a Zip64 block. With the descriptor flag the
+    // local header leaves sizes and CRC to the descriptor, which takes 32-bit sizes only.
+    void writeLocalRecord(std::string& out) const;
+    void writeDataDescriptor(std::string& out) const;
+    void writeCentralRecord(std::string& out) const;
+};
 
 // The length of a whole header from its fixed part.
 inline size_t zipLocalLength(const uint8_t* at) {
@@ -69,15 +79,6 @@ inline size_t zipCentralLength(const uint8_t* at) {
     return zipCentralSize + zipGet16(at + 28) + zipGet16(at + 30) + zipGet16(at + 32);
 }
 
-// Read a whole header. With a data descriptor the local header's sizes and CRC mean nothing.
-zipFault zipReadLocal(const uint8_t* at, zipEntry& entry);
-zipFault zipReadCentral(const uint8_t* at, zipEntry& entry);
-
-// Append a header. Sizes of 4 GiB and more go into a Zip64 block. With the descriptor flag the
-// local header leaves sizes and CRC to the descriptor, which takes 32-bit sizes only.
-void zipWriteLocal(std::string& out, const zipEntry& entry);
-void zipWriteDescriptor(std::string& out, const zipEntry& entry);
-void zipWriteCentral(std::string& out, const zipEntry& entry);
 // The records behind the directory's headers.
 void zipWriteEnd(std::string& out, uint64_t entries, uint64_t offset, uint64_t size,
                  std::string_view comment);

@@ -23,8 +23,11 @@ bool zipInput::need(size_t n) {
         }
         const size_t room = std::min(capacity - end_, std::max(n - available(), step));
         uint32_t got = 0;
-        if (!room || !stream_->read(window_.get() + end_, static_cast<uint32_t>(room), &got) ||
-            !got)
+        if (room && !stream_->read(window_.get() + end_, static_cast<uint32_t>(room), &got)) {
+            error_ = stream_->error();
+            return false;
+        }
+        if (!got)
             return false;
         end_ += got;
     }

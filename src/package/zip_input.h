@@ -32,7 +32,8 @@ class zipInput {
 
     // Of the first byte in the window.
     uint64_t position() const { return position_; }
-    uint32_t error() const { return stream_->error(); }
+    // Why a read has failed; 0 where the stream has just ended.
+    uint32_t error() const { return error_; }
 
   private:
     cmnRef<cmnStream> stream_;
@@ -40,4 +41,5 @@ class zipInput {
     size_t begin_ = 0;
     size_t end_ = 0;
     uint64_t position_;
+    uint32_t error_ = 0;
 };

@@ -16,9 +16,10 @@ constexpr uint32_t aheadSize = 32 << 10;
 constexpr uint32_t keptBehind = 4 << 10;
 constexpr uint32_t directSize = 16 << 10;
 
-void report(const char* location, const char* format, const std::string& name, int code) {
+template <class... Args>
+void report(const char* location, const char* format, const Args&... args) {
     if (cmnErrorLog* log = cmnErrorLog::active())
-        log->addEvent(13, 1, cmnRecord, location, format, name, code);
+        log->addEvent(13, 1, cmnRecord, location, format, args...);
 }
 
 int64_t seekTarget(int64_t offset, uint32_t origin, uint64_t position, uint64_t size) {
@@ -33,6 +34,22 @@ int64_t seekTarget(int64_t offset, uint32_t origin, uint64_t position, uint64_t 
 }
 
 }  // namespace
+
+bool zipCheck::compare(uint32_t computed, const std::string& name) {
+    state_ = computed == recorded_ ? State::Passed : State::Failed;
+    if (failed())
+        report("opcZip::checkIntegrity", "Archive member CRC mismatch; nm: %s, crc: 0x%X vs. 0x%X",
+               name, recorded_, computed);
+    return !failed();
+}
+
+bool zipCheck::compare(zipData& data, const std::string& name) {
+    uLong crc = 0;
+    return data.eachBlock([&crc](const uint8_t* bytes, size_t n) {
+        crc = crc32_z(crc, bytes, n);
+        return true;
+    }) && compare(static_cast<uint32_t>(crc), name);
+}
 
 opcZipStreamStored::opcZipStreamStored(zipDataRef data, std::string name)
     : cmnStream(cmnRead), data_(std::move(data)), name_(std::move(name)) {
@@ -99,8 +116,13 @@ void zipUseFront(z_stream& codec) {
     codec.zfree = [](void*, void* block) { ImxMemFree(block); };
 }
 
-opcZipStreamDeflate::opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name)
-    : cmnStream(cmnRead), data_(std::move(data)), size_(size), name_(std::move(name)) {
+opcZipStreamDeflate::opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name,
+                                         zipCheckRef check)
+    : cmnStream(cmnRead),
+      data_(std::move(data)),
+      size_(size),
+      name_(std::move(name)),
+      check_(std::move(check)) {
     static constexpr char location[] = "opcZipStreamDeflate::opcZipStreamDeflate";
     zipUseFront(codec_);
     const int result = inflateInit2(&codec_, -MAX_WBITS);
@@ -115,6 +137,14 @@ opcZipStreamDeflate::opcZipStreamDeflate(zipDataRef data, uint64_t size, std::st
 }
 
 opcZipStreamDeflate::~opcZipStreamDeflate() {
+    // Readers of images and markup stop where their format ends, and damage may move that end. A
+    // rest that inflates beyond all measure is padding, and not worth the time.
+    constexpr uint64_t mostInflation = 16;
+    if (isChecking() && !failed() && decoded_ &&
+        size_ - decoded_ <= aheadSize + mostInflation * data_->size) {
+        position_ = size_;
+        place();
+    }
     inflateEnd(&codec_);
     data_->close();
 }
@@ -122,6 +152,8 @@ opcZipStreamDeflate::~opcZipStreamDeflate() {
 bool opcZipStreamDeflate::corrupt(int code) {
     report("opcZipStreamDeflate::fillBuffer", "%s: Failed to decompress archive data; err: %d",
            name_, code);
+    if (check_)
+        check_->fail();
     return failHard(cmnErrorIo);
 }
 
@@ -173,6 +205,8 @@ bool opcZipStreamDeflate::decode(uint8_t* out, size_t n) {
             return corrupt(Z_DATA_ERROR);  // shorter than recorded
         if (!step(out, static_cast<uint32_t>(std::min<size_t>(n, 1u << 30)), made))
             return false;
+        if (isChecking())
+            crc_ = static_cast<uint32_t>(crc32(crc_, out, made));
         out += made;
         n -= made;
         decoded_ += made;
@@ -186,7 +220,9 @@ bool opcZipStreamDeflate::decode(uint8_t* out, size_t n) {
         if (made)
             return corrupt(Z_DATA_ERROR);
     }
-    return true;
+    if (decoded_ == size_ && isChecking())
+        check_->compare(crc_, name_);
+    return !check_ || !check_->failed() || failHard(cmnErrorIo);
 }
 
 // Brings the unread bytes to `wanted`, or to the end of the data.
@@ -229,6 +265,7 @@ bool opcZipStreamDeflate::place() {
         codec_.avail_in = 0;
         aheadBegin_ = aheadEnd_ = 0;
         fed_ = decoded_ = at = 0;
+        crc_ = 0;
         ended_ = false;
         if (inflateReset(&codec_) != Z_OK)
             return corrupt(Z_STREAM_ERROR);

@@ -3,11 +3,33 @@
 #include <zlib.h>
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "foundation/memory.h"
 #include "foundation/stream.h"
 #include "package/zip_backing.h"
+
+// Whether a member's data agrees with its recorded CRC. Shared by the member and its streams: the
+// first that sees all of the data settles it.
+class zipCheck {
+  public:
+    explicit zipCheck(uint32_t recorded) : recorded_(recorded) {}
+
+    bool pending() const { return state_ == State::Pending; }
+    bool failed() const { return state_ == State::Failed; }
+    // False after an event that names the member.
+    bool compare(uint32_t computed, const std::string& name);
+    // The same for data that is not deflated.
+    bool compare(zipData& data, const std::string& name);
+    void fail() { state_ = State::Failed; }
+
+  private:
+    enum class State { Pending, Passed, Failed };
+    uint32_t recorded_;
+    State state_ = State::Pending;
+};
+using zipCheckRef = std::shared_ptr<zipCheck>;
 
 // A member's data, read. Both streams can be positioned; they know their size, and data that ends
 // before it or goes on behind it fails them, with an event that names the member.
@@ -34,8 +56,10 @@ class opcZipStreamStored : public cmnStream {
 // much opens the member for random access.
 class opcZipStreamDeflate : public cmnStream {
   public:
-    // `size` is that of the decoded data. Throws when the data can't be opened.
-    opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name);
+    // `size` is that of the decoded data. With a check, the read that reaches the end of
+    // damaged data fails. Throws when the data can't be opened.
+    opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name, zipCheckRef check);
+    // Settles the check where the reader has stopped before the end.
     ~opcZipStreamDeflate() override;
 
     bool getSize(uint64_t* size) override;
@@ -47,6 +71,7 @@ class opcZipStreamDeflate : public cmnStream {
 
   private:
     uint32_t ahead() const { return aheadEnd_ - aheadBegin_; }
+    bool isChecking() const { return check_ && check_->pending(); }
     bool decode(uint8_t* out, size_t n);
     bool feed();
     bool step(uint8_t* out, uint32_t room, uint32_t& made);
@@ -57,6 +82,8 @@ class opcZipStreamDeflate : public cmnStream {
     zipDataRef data_;
     uint64_t size_;
     std::string name_;
+    zipCheckRef check_;
+    uint32_t crc_ = 0;  // of the bytes decoded, while the check is pending
     z_stream codec_{};
     uint64_t fed_ = 0;      // bytes of the data that the codec was given
     uint64_t decoded_ = 0;  // bytes that it gave

@@ -5,7 +5,6 @@
 
 #include "foundation/failure.h"
 #include "package/archive_parts.h"
-#include "package/zip_member.h"
 
 // An archive ends with its directory and, behind that, the end record, which says where the
 // directory is. The end record's own comment may hold anything, so the record is searched from the
@@ -28,6 +27,15 @@ void require(bool good, const char* format, const Args&... args) {
     if (!good)
         throw cmnException("opcZip::centralDirLoad", format, args...);
 }
+
+// The next `n` bytes of the directory, which `failure` is about; it is given offset and error.
+const uint8_t* peek(zipInput& input, size_t n, const char* failure) {
+    const bool there = input.need(n);
+    require(there, failure, input.position(), input.error());
+    return input.data();
+}
+
+constexpr char noRecord[] = "Failed to peek archive record signature; offset: %lu, err: %d";
 
 uint32_t bucketsFor(uint64_t entries) {
     uint32_t buckets = 1024;
@@ -108,81 +116,87 @@ opcZip::Directory opcZip::centralDirLocate(uint64_t archiveSize) {
         require(directory.offset != 0xFFFFFFFF, "No Zip64 end locator");
         return directory;
     }
-    require(readAt(zipGet64(record + 8), zipEnd64Size), "Could not read Zip64End; err: %u",
-            stream_->error());
-    require(zipGet32(record) == zipEnd64, "Signature mismatch on Zip64End; sig: 0x%08X",
-            zipGet32(record));
+    static constexpr char location[] = "opcZip::centralDirLocate";
+    if (!readAt(zipGet64(record + 8), zipEnd64Size))
+        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+                         "Could not read Zip64End; sz: %u, err: %u", zipEnd64Size,
+                         stream_->error());
+    if (zipGet32(record) != zipEnd64)
+        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+                         "Signature mismatch on Zip64End; sig: 0x%08X", zipGet32(record));
     directory.entries = zipGet64(record + 32);
     if (directory.offset == 0xFFFFFFFF)
         directory.offset = zipGet64(record + 48);
     return directory;
 }
 
-// Reads the directory's headers into the table, and the records behind them, which must agree with
-// what was found.
+// Reads the directory's headers into the table, and the records behind them.
 void opcZip::centralDirLoad(Table& table, zipInput& input, uint64_t directoryOffset) {
-    auto next = [&input](size_t n) {
-        if (!input.need(n))
-            throw cmnException("opcZip::centralDirLoad",
-                               "Failed to peek archive record signature; offset: %u, err: %d",
-                               input.position(), input.error());
-        return zipGet32(input.data());
-    };
-
-    while (next(4) == zipCentralHeader) {
-        next(zipCentralSize);
-        const size_t length = zipCentralLength(input.data());
-        next(length);
+    while (zipGet32(peek(input, 4, noRecord)) == zipCentralHeader) {
+        const size_t length = zipCentralLength(peek(input, zipCentralSize, noRecord));
         auto member = std::make_unique<opcZipMember>();
-        const zipFault fault = zipReadCentral(input.data(), member->entry);
+        const zipFault fault = member->readCentralRecord(peek(input, length, noRecord));
         require(fault == zipFault::None, "Unsupported or malformed directory entry; nm: %s",
-                member->entry.name);
-        require(!table.find(member->entry.name), "Duplicate archive members not allowed; nm: %s",
-                member->entry.name);
+                member->name);
+        requireNew(table, member->name);
         table.add(member.release());
         input.consume(length);
     }
-    if (next(4) == zipDirectorySignature) {
-        next(6);
-        const size_t length = 6 + size_t{zipGet16(input.data() + 4)};
-        next(length);
+    if (zipGet32(input.data()) == zipDirectorySignature) {
+        static constexpr char failure[] = "Failed to skip digital signature; offset: %lu, err: %d";
+        const size_t length = 6 + size_t{zipGet16(peek(input, 6, failure) + 4)};
+        peek(input, length, failure);
         input.consume(length);
     }
+    centralEndLoad(input, table.count(), directoryOffset);
+}
 
-    bool zip64 = false;
-    if (next(4) == zipEnd64) {
-        zip64 = true;
-        next(zipEnd64Size);
-        const uint8_t* end = input.data();
+void opcZip::requireNew(const Table& table, const std::string& name) {
+    if (table.find(name))
+        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, "opcZip::_memberAdd",
+                         "Duplicate archive members not allowed; nm: %s", name);
+}
+
+// The end records must agree with what was found.
+void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t directoryOffset) {
+    const bool zip64 = zipGet32(peek(input, 4, noRecord)) == zipEnd64;
+    if (zip64) {
+        const uint8_t* end = peek(input, zipEnd64Size,
+                                  "Failed to read 64b directory end record; offset: %lu, err: %d");
         const uint64_t count = zipGet64(end + 32), offset = zipGet64(end + 48);
-        require(count == table.count(), "Mismatch between 64b end record count(%u) and actual(%u)",
-                count, table.count());
+        require(count == entries, "Mismatch between 64b end record count(%lu) and actual(%u)",
+                count, entries);
         require(offset == directoryOffset,
-                "Mismatch between 64b end record directory offset(%u) and actual(%u)", offset,
+                "Mismatch between 64b end record directory offset(%lu) and actual(%lu)", offset,
                 directoryOffset);
         // Extensible data may follow the known fields.
         const uint64_t size = zipGet64(end + 4);
-        require(size >= zipEnd64Size - 12 && size <= zipInput::capacity,
-                "Failed to seek past 64b end record; offset: %u, err: %d", input.position(), 0);
-        next(12 + size);
+        require(size >= zipEnd64Size - 12 && size <= zipInput::capacity && input.need(12 + size),
+                "Failed to seek past 64b end record; offset: %lu, err: %d", input.position(),
+                input.error());
         input.consume(12 + size);
-        const uint32_t signature = next(zipLocator64Size);
-        require(signature == zipLocator64,
-                "Expected record encountered looking for 64b end location; sig: 0x%08X, offset: %u",
-                signature, input.position());
+        const uint32_t signature =
+            zipGet32(peek(input, zipLocator64Size,
+                          "Failed to read 64b end location record; offset: %lu, err: %d"));
+        require(
+            signature == zipLocator64,
+            "Expected record encountered looking for 64b end location; sig: 0x%08X, offset: %lu",
+            signature, input.position());
         input.consume(zipLocator64Size);
     }
 
-    const uint32_t signature = next(4);
+    const uint32_t signature =
+        zipGet32(peek(input, 4, "Failed to peek record signature; offset: %lu, err: %d"));
     require(signature == zipEnd,
-            "Unexpected record while looking for directory end; sig: 0x%08X, offset: %u", signature,
-            input.position());
-    next(zipEndSize);
-    const uint32_t count = zipGet16(input.data() + 10), offset = zipGet32(input.data() + 16);
-    require(zip64 || count == table.count(), "Mismatch between end record count(%u) and actual(%u)",
-            count, table.count());
+            "Unexpected record while looking for directory end; sig: 0x%08X, offset: %lu",
+            signature, input.position());
+    const uint8_t* end =
+        peek(input, zipEndSize, "Failed to read directory end record; offset: %lu, err: %d");
+    const uint32_t count = zipGet16(end + 10), offset = zipGet32(end + 16);
+    require(zip64 || count == entries, "Mismatch between end record count(%lu) and actual(%u)",
+            count, entries);
     require(zip64 || offset == directoryOffset,
-            "Mismatch between end record directory offset(%u) and actual(%u)", offset,
+            "Mismatch between end record directory offset(%lu) and actual(%lu)", offset,
             directoryOffset);
 }
 
@@ -194,8 +208,7 @@ void opcZip::checkOverlaps(uint64_t directoryOffset) const {
     std::vector<Extent> extents;
     extents.reserve(members_->count());
     members_->forEach([&extents](const opcZipMember& member) {
-        const zipEntry& entry = member.entry;
-        extents.push_back({entry.headerOffset, entry.compressed});
+        extents.push_back({member.headerOffset, member.compressed});
     });
     std::sort(extents.begin(), extents.end(),
               [](const Extent& a, const Extent& b) { return a.start < b.start; });
@@ -237,36 +250,59 @@ zipDataRef opcZip::memberData(opcZipMember& member) {
     if (member.data || member.discarded)
         return member.data;
     // Known from the directory only: the header before the data has a length of its own.
-    const zipEntry& entry = member.entry;
-    const auto at = static_cast<int64_t>(entry.headerOffset);
+    static constexpr char location[] = "opcZipMember::readLocalRecord";
+    const auto at = static_cast<int64_t>(member.headerOffset);
     uint8_t header[zipLocalSize];
-    const bool good = stream_->seek(at, cmnFromBegin) == at &&
-                      stream_->readAll(header, zipLocalSize) && zipGet32(header) == zipLocalHeader;
-    const uint64_t start = entry.headerOffset + (good ? zipLocalLength(header) : 0);
-    if (!good || start > dataEnd_ || entry.compressed > dataEnd_ - start) {
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, "opcZipMember::readLocalRecord",
-                         "Archive local header signature invalid; nm: %s, sig: 0x%08X", entry.name,
-                         good ? zipGet32(header) : 0);
-    }
-    member.data = zipRange(stream_.get(), start, entry.compressed);
-    member.plain = entry.method == zipStored;
+    if (stream_->seek(at, cmnFromBegin) != at || !stream_->readAll(header, zipLocalSize))
+        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+                         "Failed to peek archive local header; offset: %u, err: %d", at,
+                         stream_->error());
+    if (zipGet32(header) != zipLocalHeader)
+        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+                         "Archive local header signature invalid; sig: 0x%08X", zipGet32(header));
+    const uint64_t start = member.headerOffset + zipLocalLength(header);
+    if (start > dataEnd_ || member.compressed > dataEnd_ - start)
+        throw cmnException(location,
+                           "Failed to seek to member data offset; nm: %s, ofs: %lu, err: %u",
+                           member.name, start, cmnErrorRange);
+    setData(member, zipRange(stream_.get(), start, member.compressed));
     return member.data;
 }
 
+// The data as the archive holds it.
+void opcZip::setData(opcZipMember& member, zipDataRef data) const {
+    if (options_.checkCrc)
+        member.check = std::make_shared<zipCheck>(member.crc);
+    member.data = std::move(data);
+    member.plain = member.method == zipStored;
+}
+
+cmnRef<cmnStream> opcZipMember::streamOpen() {
+    if (check && check->failed())
+        return {};
+    if (!plain)
+        return cmnMake<opcZipStreamDeflate>(data, uncompressed, name, check);
+    if (data->size != uncompressed || (check && check->pending() && !check->compare(*data, name)))
+        return {};
+    return cmnMake<opcZipStreamStored>(data, name);
+}
+
 cmnRef<cmnStream> opcZip::memberOpen(opcZipMember& member, bool random) {
+    static constexpr char location[] = "opcZip::memberOpen";
     if (!memberData(member))
         return {};
-    // What is larger is decoded again whenever its reader goes back.
-    constexpr uint64_t mostDecoded = uint64_t{1} << 30;
-    if (random && !member.plain && member.entry.uncompressed <= mostDecoded)
-        holdDecoded(member);
-    const zipEntry& entry = member.entry;
-    if (!member.plain)
-        return cmnMake<opcZipStreamDeflate>(member.data, entry.uncompressed, entry.name);
-    if (member.data->size != entry.uncompressed)
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, "opcZip::memberOpen",
-                         "Could not open member stream; nm: %s", entry.name);
-    return cmnMake<opcZipStreamStored>(member.data, entry.name);
+    // Beyond the budget, data is decoded again whenever its reader goes back.
+    const uint64_t inFiles = member.uncompressed > backing_.freeMemory() ? member.uncompressed : 0;
+    if (random && !member.plain && inFiles <= options_.backingDecoded - decodedInFiles_) {
+        decodedInFiles_ += inFiles;
+        if (!holdDecoded(member))
+            throw cmnException(location, "Failed to backing store member for random access; nm: %s",
+                               member.name);
+    }
+    cmnRef<cmnStream> stream = member.streamOpen();
+    if (!stream)
+        throw cmnException(location, "Could not open member stream; nm: %s", member.name);
+    return stream;
 }
 
 bool opcZip::memberDiscard(Names names, uint32_t& index) {

@@ -13,14 +13,17 @@
 #include "package/zip_backing.h"
 #include "package/zip_format.h"
 #include "package/zip_input.h"
+#include "package/zip_member.h"
 
 // A member of an archive that is read.
-struct opcZipMember : cmnHeapObject, cmnHashNode<std::string_view> {
-    std::string_view key() const override { return entry.name; }
+struct opcZipMember : zipEntry, cmnHeapObject, cmnHashNode<std::string_view> {
+    std::string_view key() const override { return name; }
     bool matches(std::string_view wanted) const override { return cmnEqualNoCase(wanted, key()); }
+    // The data, which must be there, decoded; null when it is known to be damaged.
+    cmnRef<cmnStream> streamOpen();
 
-    zipEntry entry;
     zipDataRef data;     // null until the member is first opened, and again once it is discarded
+    zipCheckRef check;   // comes with the data, where CRCs are compared
     bool plain = false;  // the data is held decoded, or is stored
     bool discarded = false;  // not to be found any more
 };
@@ -29,7 +32,7 @@ struct opcZipMember : cmnHeapObject, cmnHashNode<std::string_view> {
 // Any other is read front to back, as far as somebody asks; what is passed on the way is kept, so
 // that all members found so far can be opened at any time and in any order.
 //
-// Damaged archives throw cmnException after an event.
+// Damaged archives throw cmnException, as a rule after an event.
 class opcZip : public cmnHeapObject {
   public:
     using Names = std::span<const std::u16string_view>;
@@ -41,7 +44,8 @@ class opcZip : public cmnHeapObject {
     // The first of several alternative names that is there, or null; names are compared without
     // regard to ASCII case. Reads on by at most `limit` members in search of it.
     opcZipMember* memberFind(Names names, uint32_t& index, uint32_t limit);
-    // The member's data, decoded. With `random` the stream is good at seeking.
+    // The member's data, decoded. With `random` the stream is good at seeking, as long as the
+    // archive's budget for decoded data lasts.
     cmnRef<cmnStream> memberOpen(opcZipMember& member, bool random);
     // The member's data as the archive holds it, or as `plain` tells.
     zipDataRef memberData(opcZipMember& member);
@@ -50,7 +54,8 @@ class opcZip : public cmnHeapObject {
     bool memberDiscard(Names names, uint32_t& index);
 
     // An archive that was read front to back must have a directory that agrees with what was met.
-    // False after an event.
+    // In any archive, no data that was read may have turned out damaged. False when that is not so;
+    // the event, if any, names the member.
     bool checkIntegrity();
 
     uint32_t memberCount() const { return members_->count(); }
@@ -61,20 +66,25 @@ class opcZip : public cmnHeapObject {
 
     Directory centralDirLocate(uint64_t archiveSize);
     void centralDirLoad(Table& table, zipInput& input, uint64_t directoryOffset);
+    void centralEndLoad(zipInput& input, uint32_t entries, uint64_t directoryOffset);
+    static void requireNew(const Table& table, const std::string& name);
     void openDirectory();
     void checkOverlaps(uint64_t directoryOffset) const;
-    void checkMember(const opcZipMember& central) const;
+    void checkMember(const zipEntry& central) const;
+    void checkDirectory();
 
     opcZipMember* findRecord(Names names, uint32_t& index, uint32_t limit);
     opcZipMember* walk();
-    void keepData(opcZipMember& member);
+    void setData(opcZipMember& member, zipDataRef data) const;
+    bool keepData(opcZipMember& member);
     bool copyKnown(zipBacking::Sink& sink, uint64_t size);
     bool copyToDescriptor(zipBacking::Sink& sink, zipEntry& entry);
-    void holdDecoded(opcZipMember& member);
+    bool holdDecoded(opcZipMember& member);
 
     cmnRef<cmnStream> stream_;
     opcOptions options_;
     zipBacking backing_;
+    uint64_t decodedInFiles_ = 0;
     std::unique_ptr<Table> members_;
     std::optional<zipInput> arriving_;  // while the archive is read front to back
     bool complete_ = false;             // all members are known

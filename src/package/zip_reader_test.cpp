@@ -196,6 +196,8 @@ TEST_CASE("damaged archives fail with an event") {
                     return log.text();
             if (zip->checkIntegrity())
                 return std::string();
+            if (log.empty())
+                return std::string("(refused by the check)");
         } catch (const std::exception&) {
         }
         return log.text().empty() ? std::string("(no event)") : log.text();
@@ -218,6 +220,7 @@ TEST_CASE("damaged archives fail with an event") {
     using namespace std::string_literals;
     const size_t central = stored.find("PK\1\2"), second = findLast(stored, "PK\1\2");
     const size_t end = findLast(stored, "PK\5\6");
+    const std::string twins = makeArchive({{"a1", ""}, {"b2", ""}});
     struct Case {
         const char* what;
         std::string bytes;
@@ -226,6 +229,16 @@ TEST_CASE("damaged archives fail with an event") {
     } cases[] = {
         {"no record behind a member", patched(stored, stored.find("PK\3\4", 4), "?"), true,
          "Invalid archive data encountered"},
+        {"cut inside a member", stored.substr(0, 1000), true, "Invalid archive data encountered"},
+        {"cut inside the directory", stored.substr(0, second + 9), true, "(refused by the check)"},
+        {"no local header", patched(stored, 3, "\5"), false,
+         "Archive local header signature invalid; sig: 0x05034B50"},
+        {"one name twice", patched(twins, twins.rfind("b2"), "A1"), false,
+         "Duplicate archive members not allowed; nm: A1"},
+        {"locator without its record",
+         patched(stored, end + 16, "\xff\xff\xff\xff")
+             .insert(end, "PK\6\7"s + std::string(16, '\0')),
+         false, "Signature mismatch on Zip64End; sig: 0x04034B50"},
         {"unknown method", patched(stored, 8, "\x0c"), true,
          "Unsupported archive compression method; mth: 12"},
         {"encrypted", patched(stored, 6, "\1"), true, "Archive encryption is unsupported"},
@@ -253,6 +266,53 @@ TEST_CASE("damaged archives fail with an event") {
     const std::string leaf = makeArchive({{"a", "1"}, {"a/b", "2"}});
     CHECK(!openZip(leaf, true)->checkIntegrity());
     CHECK(log.text() == "Interior leaf not allowed in member path; nm: a/b\n");
+}
+
+TEST_CASE("a flipped bit in the data is found, also behind the place where the reader stops") {
+    // Deflating leaves noise as it is, so that only the CRC can tell.
+    const std::string content = noise(100000);
+    for (int setting = 0; setting < 32; ++setting) {
+        const bool compress = setting & 1, arriving = setting & 2, whole = setting & 4;
+        opcOptions options;
+        options.backingDecode = setting & 8;
+        options.checkCrc = setting & 16;
+        std::string bytes = makeArchive({{"a", content}}, compress);
+        bytes[bytes.find(content.substr(1000, 16))] ^= 4;
+        TestLog log;
+        bool read = false, sound = false;
+        try {
+            auto zip = openZip(bytes, arriving, options);
+            const std::u16string_view names[] = {u"a"};
+            uint32_t index;
+            std::string got(whole ? content.size() : 2000, '\0');
+            read = zip->memberOpen(*zip->memberFind(names, index, opcNoLimit), false)
+                       ->readAll(got.data(), got.size());
+            sound = zip->checkIntegrity();
+        } catch (const cmnException&) {
+        }
+        CAPTURE(setting);
+        CHECK(sound == !options.checkCrc);
+        CHECK(log.text().starts_with("Archive member CRC mismatch; nm: a,") == options.checkCrc);
+        if (whole)
+            CHECK(read == sound);
+    }
+}
+
+TEST_CASE("decoded data fills temporary files only up to the archive's budget") {
+    TestLog log;
+    const Contents contents{{"a", words(40000)}, {"b", words(40000, 2)}, {"c", words(40000, 3)}};
+    const std::string bytes = makeArchive(contents);
+    opcOptions options;
+    options.backingMemory = 1000;
+    options.backingDecoded = 100000;
+    auto zip = openZip(bytes, false, options);
+    for (const auto& [name, content] : contents) {
+        CHECK(readMember(*zip, name, true) == content);
+        const std::u16string wide = platformWide(name);
+        const std::u16string_view names[] = {wide};
+        uint32_t index;
+        CHECK(zip->memberFind(names, index, 0)->plain == (name != "c"));
+    }
 }
 
 TEST_CASE("random damage never does harm") {

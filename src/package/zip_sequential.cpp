@@ -1,8 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "foundation/failure.h"
-#include "package/zip_member.h"
+#include "foundation/attempt.h"
 #include "package/zip_reader.h"
 
 // Reading an archive front to back, as it arrives: each member's local header, then its data, which
@@ -13,6 +12,13 @@
 namespace {
 
 constexpr char walkLocation[] = "opcZip::_memberFind";
+constexpr char checkLocation[] = "opcZip::checkIntegrity";
+
+template <class... Args>
+void require(bool agrees, const char* format, const Args&... args) {
+    if (!agrees)
+        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, checkLocation, format, args...);
+}
 
 bool isRecord(uint32_t signature) {
     switch (signature) {
@@ -53,7 +59,11 @@ opcZipMember* opcZip::walk() {
     damaged_ = true;  // unless all goes well
     try {
         zipInput& input = *arriving_;
-        if (!input.need(4))
+        const bool more = input.need(4);
+        if (!more && input.error())
+            throw cmnException(walkLocation, "Could not peek next signature in archive; err: %u",
+                               input.error());
+        if (!more)
             cmnErrorLog::Add(13, 1, cmnRecordAndThrow, walkLocation,
                              "Unexpected EOS while looking for signature in archive stream");
         // Anything else would hide the members behind it.
@@ -68,8 +78,8 @@ opcZipMember* opcZip::walk() {
             throw cmnException("opcZipMember::opcZipMember", "failed to construct from stream");
 
         auto member = std::make_unique<opcZipMember>();
-        zipEntry& entry = member->entry;
-        const zipFault fault = zipReadLocal(input.data(), entry);
+        zipEntry& entry = *member;
+        const zipFault fault = member->readLocalRecord(input.data());
         static constexpr char header[] = "opcZipMember::readLocalRecord";
         if (fault == zipFault::Method)
             cmnErrorLog::Add(13, 1, cmnRecordAndThrow, header,
@@ -83,10 +93,10 @@ opcZipMember* opcZip::walk() {
                              entry.name);
         entry.headerOffset = input.position();
         input.consume(zipLocalLength(input.data()));
-        if (members_->find(entry.name))
-            cmnErrorLog::Add(13, 1, cmnRecordAndThrow, "opcZip::_memberAdd",
-                             "Duplicate archive members not allowed; nm: %s", entry.name);
-        keepData(*member);
+        requireNew(*members_, entry.name);
+        if (!keepData(*member))
+            throw cmnException(walkLocation, "Failed to backing store archive member; nm: %s",
+                               entry.name);
         damaged_ = false;
         members_->add(member.get());
         return member.release();
@@ -97,19 +107,19 @@ opcZipMember* opcZip::walk() {
     }
 }
 
-void opcZip::keepData(opcZipMember& member) {
-    zipEntry& entry = member.entry;
-    const bool later = entry.flags & zipFlagDescriptor;
-    zipBacking::Sink sink(backing_, later ? 0 : entry.compressed);
-    if (later ? copyToDescriptor(sink, entry) : copyKnown(sink, entry.compressed))
-        member.data = sink.finish();
+bool opcZip::keepData(opcZipMember& member) {
+    const bool later = member.flags & zipFlagDescriptor;
+    zipBacking::Sink sink(backing_, later ? 0 : member.compressed);
+    if (!(later ? copyToDescriptor(sink, member) : copyKnown(sink, member.compressed)))
+        return false;
+    setData(member, sink.finish());
     if (!member.data)
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, walkLocation,
-                         "Failed to backing store archive member; nm: %s", entry.name);
-    member.plain = entry.method == zipStored;
+        return false;
+    if (member.plain)
+        return !member.check || member.check->compare(*member.data, member.name);
     // Beyond the memory budget compressed data is the better thing to keep.
-    if (options_.backingDecode && !member.plain && entry.uncompressed <= backing_.freeMemory())
-        holdDecoded(member);
+    return !options_.backingDecode || member.uncompressed > backing_.freeMemory() ||
+           holdDecoded(member);
 }
 
 bool opcZip::copyKnown(zipBacking::Sink& sink, uint64_t size) {
@@ -157,59 +167,54 @@ bool opcZip::copyToDescriptor(zipBacking::Sink& sink, zipEntry& entry) {
 }
 
 // Decodes the data once and for all.
-void opcZip::holdDecoded(opcZipMember& member) {
-    const zipEntry& entry = member.entry;
-    opcZipStreamDeflate source(member.data, entry.uncompressed, entry.name);
-    zipBacking::Sink sink(backing_, entry.uncompressed);
-    bool good = true;
-    while (good && sink.size() < entry.uncompressed) {
+bool opcZip::holdDecoded(opcZipMember& member) {
+    const cmnRef<cmnStream> source = member.streamOpen();
+    zipBacking::Sink sink(backing_, member.uncompressed);
+    bool good = bool{source};
+    while (good && sink.size() < member.uncompressed) {
         size_t n = static_cast<size_t>(
-            std::min<uint64_t>(entry.uncompressed - sink.size(), size_t{1} << 20));
+            std::min<uint64_t>(member.uncompressed - sink.size(), size_t{1} << 20));
         uint8_t* room = sink.room(n);
-        good = room && source.readAll(room, n) && sink.commit(n);
+        good = room && source->readAll(room, n) && sink.commit(n);
     }
     const zipDataRef decoded = good ? sink.finish() : nullptr;
     if (!decoded)
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, "opcZip::memberOpen",
-                         "Failed to backing store member for random access; nm: %s", entry.name);
+        return false;
     member.data = decoded;
     member.plain = true;
+    return true;
 }
 
-bool opcZip::checkIntegrity() {
-    static constexpr char location[] = "opcZip::checkIntegrity";
-    if (!arriving_)
-        return true;
-    try {
-        while (!complete_)
-            walk();
-        Table directory(members_->bucketCount(), "cmnHash<class opcZipMember,char *>::cmnHash");
-        centralDirLoad(directory, *arriving_, arriving_->position());
-        if (directory.count() != members_->count())
-            throw cmnException(
-                location,
-                "Archive entry count mismatch between central directory and locals; %d vs. %d",
-                directory.count(), members_->count());
-        directory.forEach([this](const opcZipMember& central) { checkMember(central); });
-        return true;
-    } catch (const cmnException& failure) {
-        cmnErrorLog::Add(13, 1, cmnRecord, location, "%s", failure.message());
-    } catch (const std::exception& failure) {
-        cmnErrorLog::Add(13, 1, cmnRecord, location, "Exception - %s", failure.what());
-    }
-    return false;
+bool opcZip::checkIntegrity() try {
+    if (arriving_)
+        checkDirectory();
+    bool sound = true;
+    members_->forEach([&sound](const opcZipMember& member) {
+        sound = sound && !(member.check && member.check->failed());
+    });
+    return sound;
+} catch (const cmnException&) {
+    return false;  // why a directory cannot be read stays inside
+} catch (const std::exception& failure) {
+    return cmnCaught(checkLocation, failure);
 }
 
-void opcZip::checkMember(const opcZipMember& found) const {
-    const zipEntry& central = found.entry;
+void opcZip::checkDirectory() {
+    while (!complete_)
+        walk();
+    Table directory(members_->bucketCount(), "cmnHash<class opcZipMember,char *>::cmnHash");
+    centralDirLoad(directory, *arriving_, arriving_->position());
+    require(directory.count() == members_->count(),
+            "Archive entry count mismatch between central directory and locals; %d vs. %d",
+            directory.count(), members_->count());
+    directory.forEach([this](const opcZipMember& central) { checkMember(central); });
+}
+
+void opcZip::checkMember(const zipEntry& central) const {
     const char* name = central.name.c_str();
-    auto require = [](bool good, const char* format, const auto&... args) {
-        if (!good)
-            throw cmnException("opcZip::checkIntegrity", format, args...);
-    };
     const opcZipMember* member = members_->find(central.name);
     require(member, "Archive central directory entry missing from local records; nm: %s", name);
-    const zipEntry& local = member->entry;
+    const zipEntry& local = *member;
     require(central.method == local.method,
             "Archive member compression method mismatch; nm: %s, mthd: %d vs. %d", name,
             central.method, local.method);

@@ -162,12 +162,12 @@ bool opcZipMemberStream::end() {
     entry_.uncompressed = position_;
     if (isLate()) {
         std::string descriptor;
-        zipWriteDescriptor(descriptor, entry_);
+        entry_.writeDataDescriptor(descriptor);
         return archive_->put(descriptor);
     }
     const zipDataRef data = held_.finish();
     std::string header;
-    zipWriteLocal(header, entry_);
+    entry_.writeLocalRecord(header);
     return data && archive_->put(header) && archive_->putData(data);
 }
 
@@ -209,17 +209,7 @@ bool opcZipWriter::put(const void* data, size_t n) {
 }
 
 bool opcZipWriter::putData(const zipDataRef& data) {
-    if (const uint8_t* memory = data->memory())
-        return put(memory, data->size);
-    std::vector<uint8_t> buffer(std::min<uint64_t>(data->size, size_t{256} << 10));
-    bool good = data->open();
-    for (uint64_t at = 0; good && at < data->size;) {
-        const size_t n = std::min<uint64_t>(data->size - at, buffer.size());
-        good = data->read(at, buffer.data(), n) && put(buffer.data(), n);
-        at += n;
-    }
-    data->close();
-    return good;
+    return data->eachBlock([this](const uint8_t* bytes, size_t n) { return put(bytes, n); });
 }
 
 // Checks the name and sets the entry up for a header at this position.
@@ -268,7 +258,7 @@ cmnRef<cmnStream> opcZipWriter::create(std::u16string_view name, zipEntry&& entr
     std::string header;
     if (options_.lateHeaders) {
         entry.flags |= zipFlagDescriptor;
-        zipWriteLocal(header, entry);
+        entry.writeLocalRecord(header);
     }
     auto stream = cmnMake<opcZipMemberStream>(*this, std::move(entry));
     if (!put(header)) {
@@ -284,7 +274,7 @@ bool opcZipWriter::memberCopy(opcZip& source, opcZipMember& member, std::u16stri
     const zipDataRef data = source.memberData(member);
     if (!data)
         return false;
-    zipEntry entry = member.entry;
+    zipEntry entry = member;
     if (member.plain == compress) {
         const cmnRef<cmnStream> from = source.memberOpen(member, false);
         const cmnRef<cmnStream> to = create(name, std::move(entry), compress);
@@ -299,7 +289,7 @@ bool opcZipWriter::memberCopy(opcZip& source, opcZipMember& member, std::u16stri
     entry.method = compress ? zipDeflated : zipStored;
     entry.compressed = data->size;
     std::string header;
-    zipWriteLocal(header, entry);
+    entry.writeLocalRecord(header);
     if (!put(header) || !putData(data)) {
         failed_ = true;
         return false;
@@ -327,7 +317,7 @@ bool opcZipWriter::finish() {
     const uint64_t start = position_;
     std::string records;
     for (const zipEntry& entry : entries_) {
-        zipWriteCentral(records, entry);
+        entry.writeCentralRecord(records);
         if (records.size() >= size_t{1} << 16) {
             put(records);
             records.clear();
