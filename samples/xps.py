@@ -16,6 +16,7 @@ RELATIONSHIPS = "http://schemas.openxmlformats.org/package/2006/relationships"
 CONTENT_TYPES = "http://schemas.openxmlformats.org/package/2006/content-types"
 REQUIRED = XPS + "/required-resource"
 TICKET = XPS + "/printticket"
+DISCARD = XPS + "/discard-control"
 
 TYPES = {
     "rels": "application/vnd.openxmlformats-package.relationships+xml",
@@ -27,6 +28,7 @@ TYPES = {
     "otf": "application/vnd.ms-opentype",
     "xml": "application/vnd.ms-printing.printticket+xml",
     "icc": "application/vnd.ms-color.iccprofile",
+    "dc": "application/vnd.ms-package.xps-discard-control+xml",
     "png": "image/png",
     "jpg": "image/jpeg",
     "tif": "image/tiff",
@@ -93,6 +95,7 @@ class Document:
         self.parts = {}
         self.pages = []
         self.ticket = None  # the job's
+        self.discards = []  # pairs of a page and a part that it and the pages behind it don't need
 
     def font(self, path, characters=None, face=0):
         """Puts a font, or the glyphs needed of it, into the document."""
@@ -138,7 +141,14 @@ class Document:
                 for ending, kind in TYPES.items()
             )
             write("[Content_Types].xml", f'<Types xmlns="{CONTENT_TYPES}">{defaults}</Types>')
-            relate("/", [(XPS + "/fixedrepresentation", "/job.fdseq")])
+            root = [(XPS + "/fixedrepresentation", "/job.fdseq")]
+            relate("/", root + [(DISCARD, "/job.dc")] if self.discards else root)
+            if self.discards:
+                entries = "".join(
+                    f'<Discard SentinelPage="{page.name}" Target="{part}" />'
+                    for page, part in self.discards
+                )
+                write("/job.dc", f'<DiscardControl xmlns="{DISCARD}">{entries}</DiscardControl>')
             write(
                 "/job.fdseq",
                 f'<FixedDocumentSequence xmlns="{XPS}">'

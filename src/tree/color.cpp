@@ -22,29 +22,6 @@ int hexDigit(char16_t c) {
     return lower >= u'a' && lower <= u'f' ? lower - u'a' + 10 : -1;
 }
 
-bool parseHex(std::u16string_view text, xamlColor_t& out) {
-    if (text.size() != 7 && text.size() != 9)
-        return false;
-    uint8_t bytes[4] = {};
-    const size_t count = text.size() / 2;
-    for (size_t i = 0; i < count; ++i) {
-        const int high = hexDigit(text[1 + 2 * i]);
-        const int low = hexDigit(text[2 + 2 * i]);
-        if (high < 0 || low < 0)
-            return false;
-        bytes[i] = static_cast<uint8_t>(high * 16 + low);
-    }
-    const uint8_t* rgb = bytes + (count - 3);
-    if (count == 4)
-        out.value.alpha = static_cast<float>(bytes[0] * (1.0 / 255));
-    out.value.samples[0] = rgb[2];
-    out.value.samples[1] = rgb[1];
-    out.value.samples[2] = rgb[0];
-    out.value.channels = 3;
-    out.value.flags = srgbFlags;
-    return true;
-}
-
 // The number list behind "sc#" and behind a profile's name: one number a channel, or the alpha and
 // then one a channel. Colours of a profile are cut to 0 to 1.
 class Components {
@@ -192,11 +169,42 @@ float sampleAsFloat(const xamlColor_t& color, uint32_t i) {
 
 }  // namespace
 
+xamlColor_t xamlColor_t::black(xpsProfile* srgb) {
+    xamlColor_t color;
+    color.profile = srgb;
+    color.value.channels = 3;
+    color.value.flags = srgbFlags;
+    return color;
+}
+
+bool xamlColor_t::parseHex(std::u16string_view text) {
+    if ((text.size() != 7 && text.size() != 9) || text[0] != u'#')
+        return false;
+    uint8_t bytes[4] = {};
+    const size_t count = text.size() / 2;
+    for (size_t i = 0; i < count; ++i) {
+        const int high = hexDigit(text[1 + 2 * i]);
+        const int low = hexDigit(text[2 + 2 * i]);
+        if (high < 0 || low < 0)
+            return false;
+        bytes[i] = static_cast<uint8_t>(high * 16 + low);
+    }
+    const uint8_t* rgb = bytes + (count - 3);
+    if (count == 4)
+        value.alpha = static_cast<float>(bytes[0] * (1.0 / 255));
+    value.samples[0] = rgb[2];
+    value.samples[1] = rgb[1];
+    value.samples[2] = rgb[0];
+    value.channels = 3;
+    value.flags = srgbFlags;
+    return true;
+}
+
 void xamlColor_t::ParseColor(xamlStParse& walker, std::u16string_view value, xamlColor_t& out) {
     const std::u16string_view text = cmnTrim(value);
     xamlColor_t color;
     if (text.starts_with(u'#')) {
-        if (!parseHex(text, color)) {
+        if (!color.parseHex(text)) {
             walker.fail(parseLocation, "%ls[%u]: Unable to parse sRGB color from value; val: %ls",
                         value);
         }

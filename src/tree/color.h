@@ -16,6 +16,10 @@ struct xamlColor_t {
     xpsProfile* profile = nullptr;  // null counts as sRGB
     pntColor_t value;
 
+    // Opaque, in the form of "#000000"; `srgb` is the package's built-in profile.
+    static xamlColor_t black(xpsProfile* srgb);
+    // "#RRGGBB" or "#AARRGGBB" and nothing else; the profile stays. False for any other text.
+    bool parseHex(std::u16string_view text);
     // "#RRGGBB", "#AARRGGBB", "sc#..." and "ContextColor ...".
     static void ParseColor(xamlStParse& walker, std::u16string_view value, xamlColor_t& out);
     void writeAsAttribute(xamlStWrite& walker, xmlAttributes& attributes,

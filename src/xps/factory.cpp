@@ -1,6 +1,7 @@
 #include "xps/factory.h"
 
 #include "xps/dictionary_part.h"
+#include "xps/discard.h"
 #include "xps/document.h"
 
 opcPartOwner<opcPart> xpsDocumentFactory::make(const char16_t* name, uint32_t kind,
@@ -17,8 +18,7 @@ opcPartOwner<opcPart> xpsDocumentFactory::make(const char16_t* name, uint32_t ki
         case opcKindDictionary:
             return opcPartOwner<opcPart>(new xpsResourceDict(name, package));
         case opcKindDiscardControl:
-            // Tells when resources are not needed any more. Nothing reads it: all stay.
-            return opcPartOwner<opcPart>(new opcPartManaged(name, kind, package));
+            return opcPartOwner<opcPart>(new xpsDiscard(name, package));
         default:
             return xpsPartFactory::make(name, kind, package, nullptr);
     }

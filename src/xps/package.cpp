@@ -93,12 +93,11 @@ xpsProfile* xpsPackage::builtInProfile(uint32_t space) {
     return nullptr;
 }
 
-// Part names are equal without regard to case.
-bool xpsPackage::mark(Names& names, std::u16string_view uri) {
+std::u16string xpsNameKey(std::u16string_view uri) {
     std::u16string key(uri);
     for (char16_t& c : key)
         c = cmnLower(c);
-    return names.insert(std::move(key)).second;
+    return key;
 }
 
 bool xpsPackage::process(xpsConsumer& consumer) {
@@ -199,6 +198,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
     if (!consumer.jobBegin(sequence.cloneWithTicket(deviceTicket.get())))
         return false;
     for (uint32_t left = copies.job; left && !consumer.isRedrive(); --left) {
+        copies.document.isLast = left == 1;
         if (!runDocuments(consumer, sequence, ticket.get(), debugTicket, copies.document))
             return false;
         sequence.reread();

@@ -15,6 +15,9 @@ class xpsDocument;
 class xpsDocumentSeq;
 struct xpsCopies;
 
+// Part names are equal without regard to case; so are their keys.
+std::u16string xpsNameKey(std::u16string_view uri);
+
 // An XPS document in an archive. The part factory of the table must be an xpsDocumentFactory.
 class xpsPackage final : public opcPackage, public xpsProfileSource {
   public:
@@ -29,15 +32,14 @@ class xpsPackage final : public opcPackage, public xpsProfileSource {
     xpsProfile* builtInProfile(uint32_t space) override;
 
     // False when the part has been marked before.
-    bool markDocument(std::u16string_view uri) { return mark(documents_, uri); }
-    bool markPage(std::u16string_view uri) { return mark(pages_, uri); }
+    bool markDocument(std::u16string_view uri) { return documents_.insert(xpsNameKey(uri)).second; }
+    bool markPage(std::u16string_view uri) { return pages_.insert(xpsNameKey(uri)).second; }
 
     // The package is the page of errors that follows a failed job.
     bool isErrorPage = false;
 
   private:
     using Names = std::unordered_set<std::u16string>;
-    static bool mark(Names& names, std::u16string_view uri);
 
     cmnRef<ptTicket> loadTicket(const char16_t* name, cmnStream* stream);
     bool runJob(xpsConsumer& consumer);

@@ -243,12 +243,9 @@ TEST_CASE("What the system has taken over but can't do fails with an event") {
     cfgSettings settings;
     settings.nUpEnabled = settings.scalingEnabled = settings.watermarksEnabled = true;
     settings.posterEnabled = settings.overlaysEnabled = settings.exceptionsEnabled = true;
-    const std::string nUp =
-        F("psk:DocumentNUp", O("", S("psk:PagesPerSheet", V(2))) +
-                                 F("psk:PresentationDirection", O("psk:RightBottom")));
     const std::string watermark = F("psk:PageWatermark", O("psk:Text"));
     for (const std::string& ticket :
-         {nUp, watermark, F("kel:DocumentOverlay", O("kel:Include")),
+         {watermark, F("kel:DocumentOverlay", O("kel:Include")),
           F("kel:DocumentOverlayException1", O("kel:SpecifiedPages"))}) {
         TestDocument document({1});
         document.setTicket("job.fdseq", ticket);

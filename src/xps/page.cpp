@@ -43,10 +43,6 @@ class xamlFixedPageDeferred final : public xamlElement {
     uint32_t computeFeatureBits() override { return 0; }
 };
 
-bool isFinite(const cmnRect& r) {
-    return std::isfinite(r.x0) && std::isfinite(r.y0) && std::isfinite(r.x1) && std::isfinite(r.y1);
-}
-
 // The dictionary place of a page or canvas.
 xamlUse<xamlResourceDictionary>& resourcesOf(xamlParent& parent) {
     return parent.kind() == xamlKindFixedPage ? static_cast<xamlFixedPage&>(parent).resources
@@ -219,7 +215,7 @@ void xpsPage::contentsWrap(const cmnMatrix& transform, const cmnRect* clip) {
 
 void xpsPage::contentsTransform(cmnRect& target, ptTicket* ticket, float angle, bool useMedia) {
     cmnRect box = printableArea(ticket);
-    if (useMedia) {
+    if (useMedia || !xpsHasArea(box)) {
         const cmnVec2 size = mediaSize(ticket, true);
         box = {0, 0, size.x, size.y};
     }
@@ -236,8 +232,27 @@ void xpsPage::contentsTransform(cmnRect& target, ptTicket* ticket, float angle, 
     contentsWrap(transform, &box);
 }
 
+void xpsPage::contentsAdd(cmnRef<xamlElement> element, bool under) {
+    element->setBit18();
+    if (under)
+        root_->prependChild(std::move(element));
+    else
+        root_->appendChild(std::move(element));
+}
+
+void xpsPage::setSize(const cmnVec2& size) {
+    root_->width = size.x;
+    root_->height = size.y;
+    root_->contentBox = root_->bleedBox = {0, 0, size.x, size.y};
+}
+
+bool xpsHasArea(const cmnRect& rect) noexcept {
+    return !cmnRectIsEmpty(rect) && std::isfinite(cmnRectWidth(rect)) &&
+           std::isfinite(cmnRectHeight(rect));
+}
+
 bool xpsFitTransform(const cmnRect& from, const cmnRect& to, cmnMatrix& out) {
-    if (cmnRectIsEmpty(from) || cmnRectIsEmpty(to) || !isFinite(from) || !isFinite(to))
+    if (!xpsHasArea(from) || !xpsHasArea(to))
         return false;
     const float scale =
         std::min(cmnRectWidth(to) / cmnRectWidth(from), cmnRectHeight(to) / cmnRectHeight(from));

@@ -8,6 +8,7 @@
 #include "foundation/vector.h"
 #include "xps/part_ticketed.h"
 
+class xamlElement;
 class xamlFixedPage;
 
 // Bits of a page's flag word beside those of opcPartFlag.
@@ -36,6 +37,7 @@ class xpsPage final : public xpsPartTicketed {
     ~xpsPage() override;
 
     uint32_t number() const noexcept { return number_; }
+    void setNumber(uint32_t number) noexcept { number_ = number; }
     // The markup; null before xamlLoad.
     xamlFixedPage* root() const noexcept { return root_.get(); }
 
@@ -56,6 +58,11 @@ class xpsPage final : public xpsPartTicketed {
     void contentsTransform(cmnRect& target, ptTicket* ticket, float angle, bool useMedia);
     // Puts all content under a transform and inside a clip (null: none).
     void contentsWrap(const cmnMatrix& transform, const cmnRect* clip);
+
+    // Adds content of the system's own, over or under all that is there.
+    void contentsAdd(cmnRef<xamlElement> element, bool under);
+    // The page's element gets that size, and boxes that are the whole of it.
+    void setSize(const cmnVec2& size);
 
     // Of the sheet: upright, or turned as the page is. Taken from the ticket, which may be null,
     // else from the page.
@@ -88,6 +95,9 @@ class xpsPage final : public xpsPartTicketed {
 
 // Whether the ticket, which may be null, asks for pages without margins.
 bool xpsIsBorderless(const ptTicket* ticket) noexcept;
+
+// Neither empty nor without end.
+bool xpsHasArea(const cmnRect& rect) noexcept;
 
 // The uniform scale that fits `from` into the middle of `to`. False when either is empty or not
 // finite: the page then stays as it is.

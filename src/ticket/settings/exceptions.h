@@ -38,6 +38,8 @@ class ptDocumentException : public ptElement {
 
 class ptMediaException : public ptDocumentException {
   public:
+    static constexpr uint32_t kind = ptIdMediaException;
+
     ptMediaException(const ptNode& feature, uint32_t number, ptTicket& ticket);
     ptMediaException(const ptMediaException& source, ptTicket& owner)
         : ptDocumentException(source, owner), media_(source.media_, owner) {}
@@ -53,6 +55,8 @@ class ptMediaException : public ptDocumentException {
 
 class ptBlankException : public ptDocumentException {
   public:
+    static constexpr uint32_t kind = ptIdBlankException;
+
     ptBlankException(const ptNode& feature, uint32_t number, ptTicket& ticket);
     ptBlankException(const ptBlankException& source, ptTicket& owner)
         : ptDocumentException(source, owner),

@@ -30,10 +30,9 @@ class ptNUp : public ptElement {
     void setPagesPerSheet(int32_t pages) noexcept { pagesPerSheet_ = pages; }
     uint32_t direction() const noexcept { return direction_.code; }  // a ptPresentationDirection
     uint32_t borders() const noexcept { return borders_.code; }      // a ptNUpBorders
-    int32_t borderWidth() const noexcept { return borders_.parameter(BorderWidth).integer(); }
-    int32_t borderLength() const noexcept { return borders_.parameter(BorderLength).integer(); }
-    int32_t borderDashLength() const noexcept {
-        return borders_.parameter(BorderDashLength).integer();
+    // Micrometres.
+    const ptParameterUse& borderParameter(Parameter i) const noexcept {
+        return borders_.parameter(i);
     }
     void disableBorders();
 

@@ -14,13 +14,18 @@
 #include "ticket/settings/nup.h"
 #include "ticket/settings/page_image.h"
 #include "ticket/settings/page_ranges.h"
-#include "ticket/settings/poster.h"
-#include "ticket/settings/scaling.h"
 #include "ticket/settings/sheet.h"
 #include "xps/document.h"
 #include "xps/layout/delivery.h"
 #include "xps/layout/duplex.h"
+#include "xps/layout/booklet.h"
+#include "xps/layout/covers.h"
+#include "xps/layout/exceptions.h"
 #include "xps/layout/finishing.h"
+#include "xps/layout/interleave.h"
+#include "xps/layout/poster.h"
+#include "xps/layout/scale.h"
+#include "xps/discard.h"
 #include "xps/package.h"
 
 namespace {
@@ -39,13 +44,6 @@ Stage make(Document& document) {
 }
 
 // --- what tickets ask for ---
-
-// Whether the setting is there and has another option than its first, which asks for nothing.
-template <class Setting>
-bool selects(const ptTicket* ticket) {
-    const Setting* setting = ticket ? ticket->get<Setting>() : nullptr;
-    return setting && setting->code() != 0;
-}
 
 // An entry that stands in the ticket as markup, since no class reads it.
 template <uint32_t Id>
@@ -71,13 +69,6 @@ bool hasException(const Document& document) {
 bool always(const ptTicket&) {
     return true;
 }
-bool scales(const ptTicket& ticket) {
-    return selects<ptPageScaling>(&ticket);
-}
-bool isPoster(const ptTicket& ticket) {
-    const ptPagePoster* poster = ticket.get<ptPagePoster>();
-    return poster && poster->sheetsPerPage() > 1;
-}
 
 // --- stages that are not there ---
 
@@ -85,12 +76,6 @@ enum Missing {
     Exceptions,
     Watermarks,
     Overlays,
-    Scaling,
-    Booklets,
-    Covers,
-    SeveralPages,
-    Interleaves,
-    Posters,
 };
 constexpr struct {
     const char* name;
@@ -99,12 +84,6 @@ constexpr struct {
     {"Exceptions for single pages", always},
     {"Watermarks", holds<ptIdPageWatermark>},
     {"Overlays", holds<ptIdDocumentOverlay>},
-    {"Scaling", scales},
-    {"Booklets", always},
-    {"Covers", always},
-    {"Several pages on a side", always},
-    {"Interleaves", always},
-    {"Posters", isPoster},
 };
 
 class xpsLayoutMissing final : public xpsLayout {
@@ -133,48 +112,32 @@ Stage makeMissing(Document& document) {
 
 constexpr Row rows[] = {
     {[](const Document&) { return true; }, make<xpsPageLoad>},
-    {hasException<ptIdMediaException>, makeMissing<Exceptions>},
+    {hasException<ptIdMediaException>, make<xpsLayoutMediaException>},
     {[](const Document& d) {
          return d.configuration.watermarksEnabled() && d.configuration.wmZoomEnabled();
      },
      makeMissing<Watermarks>},
-    {[](const Document& d) { return d.configuration.scalingEnabled(); }, makeMissing<Scaling>},
+    {[](const Document& d) { return d.configuration.scalingEnabled(); }, make<xpsLayoutScale>},
     {[](const Document& d) {
          return d.configuration.watermarksEnabled() && !d.configuration.wmZoomEnabled();
      },
      makeMissing<Watermarks>},
     {hasException<ptIdWatermarkException>, makeMissing<Exceptions>},
-    {[](const Document& d) { return d.booklet; }, makeMissing<Booklets>},
-    {[](const Document& d) {
-         return d.configuration.kelCoversEnabled() &&
-                selects<ptKelDocumentCoverFront>(d.ticket.get());
-     },
-     makeMissing<Covers>},
-    {[](const Document& d) { return !d.booklet && d.nUp; }, makeMissing<SeveralPages>},
+    {[](const Document& d) { return d.booklet != nullptr; }, make<xpsLayoutBooklet>},
+    {[](const Document& d) { return d.frontCover != nullptr; }, make<xpsLayoutKelCoverFront>},
+    {[](const Document& d) { return !d.booklet && d.nUp; }, make<xpsLayoutNUp>},
     {[](const Document& d) { return d.configuration.overlaysEnabled(); }, makeMissing<Overlays>},
     {hasException<ptIdOverlayException>, makeMissing<Exceptions>},
-    {hasException<ptIdBlankException>, makeMissing<Exceptions>},
-    {[](const Document& d) { return d.ticket && d.ticket->duplexGet(); }, make<xpsLayoutDuplex>},
-    {[](const Document& d) {
-         return d.configuration.kelCoversEnabled() &&
-                selects<ptKelDocumentCoverBack>(d.ticket.get());
-     },
-     makeMissing<Covers>},
+    {hasException<ptIdBlankException>, make<xpsLayoutBlankException>},
+    {[](const Document& d) { return d.duplex; }, make<xpsLayoutDuplex>},
+    {[](const Document& d) { return d.backCover != nullptr; }, make<xpsLayoutKelCoverBack>},
     {[](const Document&) { return true; }, make<xpsLayoutCsmSideReorder>},
-    {[](const Document& d) {
-         return d.configuration.interleavesEnabled() &&
-                selects<ptDocumentInterleaves>(d.ticket.get());
-     },
-     makeMissing<Interleaves>},
-    {[](const Document& d) { return d.configuration.posterEnabled(); }, makeMissing<Posters>},
+    {[](const Document& d) { return d.interleaves != nullptr; }, make<xpsLayoutInterleave>},
+    {[](const Document& d) { return d.configuration.posterEnabled(); }, make<xpsLayoutPoster>},
     {[](const Document& d) { return d.ticket && d.configuration.mirrorImageEnabled(); },
      make<xpsLayoutMirror>},
-    {[](const Document& d) {
-         const ptBinding* binding = d.ticket ? ptBinding::of(*d.ticket) : nullptr;
-         return binding && binding->isEdgeBinding() && d.configuration.bindingShiftEnabled();
-     },
-     make<xpsLayoutBindingShift>},
-    {[](const Document& d) { return selects<ptDocumentMargins>(d.ticket.get()); },
+    {[](const Document& d) { return d.bindingShift; }, make<xpsLayoutBindingShift>},
+    {[](const Document& d) { return xpsSelected<ptDocumentMargins>(d.ticket.get()) != nullptr; },
      make<xpsLayoutDocumentMargins>},
     {[](const Document&) { return true; }, make<xpsLayoutOverspray>},
     {[](const Document& d) { return d.ranges && d.ranges->stage() == ptPrinterImpression; },
@@ -183,7 +146,7 @@ constexpr Row rows[] = {
     {[](const Document& d) { return d.collated > 1 && d.consumer.hasSmartCollate(); },
      make<xpsPageSmartCollate>},
     {[](const Document& d) {
-         return d.ticket && d.ticket->duplexGet() && d.consumer.hasManualDuplex();
+         return d.duplex && d.consumer.hasManualDuplex();
      },
      make<xpsLayoutManualDuplex>},
     {[](const Document&) { return true; }, make<xpsPageSink>},
@@ -223,9 +186,20 @@ void readTicket(Document& layout) {
     if (!ticket)
         return;
     const cfgBase& configuration = layout.configuration;
-    const ptDocumentBinding* binding = ticket->get<ptDocumentBinding>();
-    layout.reverse = configuration.pageOrderEnabled() && selects<ptJobPageOrder>(ticket);
-    layout.booklet = configuration.bookletEnabled() && binding && binding->isBooklet();
+    layout.duplex = ticket->duplexGet();
+    layout.reverse = configuration.pageOrderEnabled() && xpsSelected<ptJobPageOrder>(ticket);
+    if (const ptBinding* binding = ptBinding::of(*ticket)) {
+        layout.bindingShift = configuration.bindingShiftEnabled() && binding->isEdgeBinding();
+        if (configuration.bookletEnabled() && binding->id == ptIdDocumentBinding &&
+            binding->isBooklet())
+            layout.booklet = binding;
+    }
+    if (configuration.kelCoversEnabled()) {
+        layout.frontCover = xpsSelected<ptKelDocumentCoverFront>(ticket);
+        layout.backCover = xpsSelected<ptKelDocumentCoverBack>(ticket);
+    }
+    if (configuration.interleavesEnabled())
+        layout.interleaves = xpsSelected<ptDocumentInterleaves>(ticket);
     const ptNUp* nUp = configuration.nUpEnabled() ? ptNUp::of(*ticket) : nullptr;
     layout.nUp = nUp && nUp->pagesPerSheet() > 1 ? nUp : nullptr;
     layout.ranges =
@@ -240,7 +214,7 @@ uint32_t shareCopies(Document& layout, const xpsCopies& jobCopies) {
         layout.collated = jobCopies.count;
     else
         copies = multiply(copies, jobCopies.count);
-    const bool collate = selects<ptDocumentCollate>(layout.ticket.get());
+    const bool collate = xpsSelected<ptDocumentCollate>(layout.ticket.get());
     if (collate && configuration.docCollateEnabled())
         layout.collated = multiply(layout.collated, copies);
     else if (!collate && configuration.docCopyCountEnabled())
@@ -264,8 +238,14 @@ bool makeDeviceTicket(const Document& layout, const xpsDocument& document, uint3
            report("Unable to set document copies in filtered ticket");
 }
 
-// Sends the pages through the layout, once.
-bool runPass(Document& layout, xpsDocument& document) {
+// Lets go of what the package says that this page and all behind it don't need.
+bool obeyDiscards(const Document& layout, const xpsPage& page) {
+    auto* const discards = dynamic_cast<xpsDiscard*>(layout.package.root.discardControl());
+    return !discards || layout.booklet || layout.reverse || discards->pageTest(page);
+}
+
+// Sends the pages through the layout, once. `isLast`: no copy will need them again.
+bool runPass(Document& layout, xpsDocument& document, bool isLast) {
     if (layout.ranges && layout.ranges->stage() == ptApplicationPage &&
         !document.pageRangesApply(*layout.ranges))
         return report("%ls: Failed to remove unwanted pages from the document", document.name());
@@ -276,7 +256,8 @@ bool runPass(Document& layout, xpsDocument& document) {
             return report("%ls: Failed to retrieve page from document", document.name());
         if (!page)
             return !layout.package.cancelled() && chain.flush();
-        if (layout.package.cancelled() || !chain.page(std::move(page)))
+        if (layout.package.cancelled() || (isLast && !obeyDiscards(layout, *page)) ||
+            !chain.page(std::move(page)))
             return false;
     }
     return true;
@@ -305,7 +286,7 @@ bool xpsProcessDocument(xpsPackage& package, xpsConsumer& consumer, xpsDocument&
     for (uint32_t left = layout.collated; left && !layout.collationDone && !consumer.isRedrive();
          --left) {
         if (!consumer.documentBegin(document.cloneWithTicket(deviceTicket.get())) ||
-            !runPass(layout, document) || !consumer.documentEnd())
+            !runPass(layout, document, copies.isLast && left == 1) || !consumer.documentEnd())
             return false;
         document.reread();
     }

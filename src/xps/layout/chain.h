@@ -25,6 +25,7 @@ class xpsLayoutChain {
 struct xpsCopies {
     uint32_t count = 1;
     bool collated = false;  // the whole document is repeated, whatever its ticket says of collation
+    bool isLast = true;     // the job is not repeated behind them
 };
 
 // Sends all copies of one document through the layout to the consumer. The tickets may be null.

@@ -30,7 +30,11 @@ bool xpsLayoutDuplex::page(cmnRef<xpsPage> page) {
 }
 
 bool xpsLayoutDuplex::flush() {
-    if (held_ && !passed_ && document_.consumer.hasCapsBit20()) {
+    // In a stack that is turned by hand every sheet needs its back, and later stages add sheets.
+    xpsConsumer& consumer = document_.consumer;
+    const bool inStack =
+        (document_.backCover || document_.interleaves) && consumer.hasManualDuplex();
+    if (held_ && !passed_ && !inStack && consumer.hasCapsBit20()) {
         held_->set(xpsPageSingleSide);
         if (!pass(std::move(held_)))
             return false;
@@ -40,11 +44,7 @@ bool xpsLayoutDuplex::flush() {
 
 bool xpsLayoutDuplex::flushHeld() {
     passed_ = true;
-    cmnRef<ptTicket> ticket = cmnRef<ptTicket>::share(held_->ticket());
-    if (xpsStartsSheet(*held_, heldTicket_.get()))
-        ticket = backTickets_.get(ticket.get(), document_.package,
-                                  [](ptTicket& back) { return back.pageForceFrontSet(false); });
-    return pass(std::move(held_)) && pass(createBlank(heldSize_, ticket.get()));
+    return passWithBlankBack(std::move(held_));
 }
 
 bool xpsLayoutManualDuplex::page(cmnRef<xpsPage> page) {

@@ -18,7 +18,6 @@ class xpsLayoutDuplex final : public xpsLayout {
     cmnRef<ptTicket> heldTicket_;
     cmnVec2 heldSize_;
     bool passed_ = false;  // a sheet has left
-    xpsTicketCache backTickets_;
 };
 
 // For printers whose sheets are turned by hand: first all fronts, then all backs.

@@ -80,11 +80,7 @@ bool xpsLayoutReverse::flush() {
         // What began a sheet ends one now.
         const ptTicket* own = side->ticket();
         if (own && own->get<ptPageForceFront>())
-            side->setTicket(
-                tickets_
-                    .get(own, document_.package,
-                         [](ptTicket& ticket) { return ticket.pageForceFrontSet(false); })
-                    .get());
+            side->setTicket(backTicket(own).get());
         if (!pass(std::move(side)))
             return false;
     }

@@ -54,5 +54,4 @@ class xpsLayoutReverse final : public xpsLayout {
 
   private:
     xpsSideQueue sides_;
-    xpsTicketCache tickets_;
 };

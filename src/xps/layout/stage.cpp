@@ -1,5 +1,6 @@
 #include "xps/layout/stage.h"
 
+#include "ticket/settings/binding.h"
 #include "ticket/settings/media.h"
 #include "ticket/settings/sheet.h"
 #include "xps/package.h"
@@ -22,11 +23,50 @@ cmnRef<ptTicket> xpsLayout::ticketOf(const xpsPage& page) const {
     return merged(ticket.get(), document_.debugTicket);
 }
 
+cmnRect xpsLayout::areaBesideGutter(ptTicket* ticket, const cmnVec2& mediaSize,
+                                    uint32_t orientation) const {
+    const bool borderless = xpsIsBorderless(ticket);
+    cmnRect area;
+    document_.configuration.printableArea(mediaSize, orientation, &area, ticket, true,
+                                          borderless ? cfgAreaBorderless : cfgAreaMargins);
+    const ptBinding* binding = ticket ? ptBinding::of(*ticket) : nullptr;
+    if (!binding || !binding->isEdgeBinding())
+        return area;
+    const cmnRect bound = binding->applyGutter(document_.configuration, ticket, mediaSize,
+                                               orientation, false, true, borderless);
+    if (!document_.bindingShift)
+        return bound;
+    return {area.x0, area.y0, area.x0 + cmnRectWidth(bound), area.y0 + cmnRectHeight(bound)};
+}
+
 cmnRef<xpsPage> xpsLayout::createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const {
     const auto page =
         cmnRef<xpsPage>::share(new xpsPage(mediaSize, ptPortrait, ticket, &document_.package));
     page->set(xpsPageBlank);
     return page;
+}
+
+cmnRef<ptTicket> xpsLayout::backTicket(const ptTicket* front) {
+    return backTickets_.get(front, document_.package,
+                            [](ptTicket& back) { return back.pageForceFrontSet(false); });
+}
+
+bool xpsLayout::passWithBlankBack(cmnRef<xpsPage> front) {
+    const cmnRef<ptTicket> ticket = ticketOf(*front);
+    const cmnRef<ptTicket> own = xpsStartsSheet(*front, ticket.get())
+                                     ? backTicket(front->ticket())
+                                     : cmnRef<ptTicket>::share(front->ticket());
+    cmnRef<xpsPage> back = createBlank(front->mediaSize(ticket.get(), false), own.get());
+    return pass(std::move(front)) && pass(std::move(back));
+}
+
+bool xpsLayout::passBlankSheet(const cmnVec2& mediaSize, ptTicket& front, uint32_t marks) {
+    const auto passSide = [&](ptTicket* ticket) {
+        cmnRef<xpsPage> side = createBlank(mediaSize, ticket);
+        side->set(marks);
+        return pass(std::move(side));
+    };
+    return passSide(&front) && (!document_.duplex || passSide(backTicket(&front).get()));
 }
 
 // A blank side is made for its place: only its own ticket counts.
@@ -37,11 +77,14 @@ bool xpsStartsSheet(const xpsPage& page, const ptTicket* ticket) noexcept {
     return setting && setting->code() == ptForceFrontSide;
 }
 
-bool xpsSetMedia(ptTicket& ticket, const ptSheetMedia& media) noexcept {
-    return (!media.type || ticket.pageMediaTypeSet(&*media.type)) &&
-           (!media.bin || ticket.pageInputBinSet(&*media.bin)) &&
-           (!media.size || media.size->usesPageMediaSize() ||
-            ticket.pageMediaSizeSet(&*media.size));
+cmnRef<ptTicket> xpsSheetTickets::get(const xpsPage& page) {
+    const bool resizes = withSize_ && media_.size && !media_.size->usesPageMediaSize();
+    return cache_.get(page.ticket(), *page.package(), [&](ptTicket& ticket) {
+        return (!media_.type || ticket.pageMediaTypeSet(&*media_.type)) &&
+               (!media_.bin || ticket.pageInputBinSet(&*media_.bin)) &&
+               (!resizes || ticket.pageMediaSizeSet(&*media_.size)) &&
+               ticket.pageForceFrontSet(true);
+    });
 }
 
 cmnRef<ptTicket> xpsTicketCache::copyOf(const ptTicket* source, opcPackage& package) {

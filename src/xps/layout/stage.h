@@ -9,6 +9,9 @@
 #include "ticket/ticket.h"
 #include "xps/page.h"
 
+class ptBinding;
+class ptInterleaves;
+class ptKelCover;
 class ptNUp;
 class ptPageRanges;
 struct ptSheetMedia;
@@ -23,55 +26,23 @@ struct xpsLayoutDocument {
     cmnRef<ptTicket> ticket;  // the document's, merged with all above it; may be null
     ptTicket* debugTicket;    // wins over every other; may be null
 
-    bool reverse = false;  // the last page comes first
-    bool booklet = false;
-    const ptNUp* nUp = nullptr;            // null for one page a side
-    const ptPageRanges* ranges = nullptr;  // null when the system selects no pages
+    bool duplex = false;
+    bool reverse = false;       // the last page comes first
+    bool bindingShift = false;  // sides are moved away from their bound edge
+
+    // Settings of the ticket; null unless they ask for something that the system does.
+    const ptBinding* booklet = nullptr;
+    const ptNUp* nUp = nullptr;
+    const ptKelCover* frontCover = nullptr;
+    const ptKelCover* backCover = nullptr;
+    const ptInterleaves* interleaves = nullptr;
+    const ptPageRanges* ranges = nullptr;
 
     uint32_t uncollated = 1;  // copies of each sheet that the last stage makes
     uint32_t collated = 1;    // passes of the whole document
     // A document of one sheet: what is left of the passes has become copies of the sheet.
     bool collationDone = false;
 };
-
-// One step on the way of the pages to the device. It passes a page on, changed or not, keeps it,
-// drops it, or makes new ones. At the end of the document each stage gives up what it holds before
-// the next one is flushed.
-//
-// A false answer, or an exception, ends the document.
-class xpsLayout : public cmnHeapObject {
-  public:
-    explicit xpsLayout(xpsLayoutDocument& document) noexcept : document_(document) {}
-    virtual ~xpsLayout() = default;
-    xpsLayout(const xpsLayout&) = delete;
-    xpsLayout& operator=(const xpsLayout&) = delete;
-
-    virtual bool page(cmnRef<xpsPage> page) = 0;
-    virtual bool flush() { return next_->flush(); }
-
-    // Every stage but the last has a next one, which must outlive it.
-    void setNext(xpsLayout* next) noexcept { next_ = next; }
-
-  protected:
-    bool pass(cmnRef<xpsPage> page) { return next_->page(std::move(page)); }
-
-    // What holds for the page: its own ticket over the document's, and the debug ticket over both.
-    // Null when there is none at all.
-    cmnRef<ptTicket> ticketOf(const xpsPage& page) const;
-    // A page without content, marked xpsPageBlank.
-    cmnRef<xpsPage> createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const;
-
-    xpsLayoutDocument& document_;
-
-  private:
-    xpsLayout* next_ = nullptr;
-};
-
-// Whether the page has to be the front of a sheet. `ticket` is what holds for it.
-bool xpsStartsSheet(const xpsPage& page, const ptTicket* ticket) noexcept;
-
-// Makes the ticket ask for the media that a cover, an interleave or an exception names.
-bool xpsSetMedia(ptTicket& ticket, const ptSheetMedia& media) noexcept;
 
 // Tickets that a stage derives from those of its pages: the same source gives the same derived one
 // as long as it is remembered.
@@ -100,3 +71,74 @@ class xpsTicketCache {
 
     std::unordered_map<uint32_t, cmnRef<ptTicket>> derived_;  // by the source's number
 };
+
+// Tickets for sheets of the media that a cover, an interleave or an exception names.
+class xpsSheetTickets {
+  public:
+    // The media must outlive this. Without `withSize` only their type and bin count.
+    explicit xpsSheetTickets(const ptSheetMedia& media, bool withSize = true)
+        : media_(media), withSize_(withSize) {}
+    // The page's own ticket, changed to ask for the front of such a sheet. Throws.
+    cmnRef<ptTicket> get(const xpsPage& page);
+
+  private:
+    const ptSheetMedia& media_;
+    const bool withSize_;
+    xpsTicketCache cache_;
+};
+
+// One step on the way of the pages to the device. It passes a page on, changed or not, keeps it,
+// drops it, or makes new ones. At the end of the document each stage gives up what it holds before
+// the next one is flushed.
+//
+// A false answer, or an exception, ends the document.
+class xpsLayout : public cmnHeapObject {
+  public:
+    explicit xpsLayout(xpsLayoutDocument& document) noexcept : document_(document) {}
+    virtual ~xpsLayout() = default;
+    xpsLayout(const xpsLayout&) = delete;
+    xpsLayout& operator=(const xpsLayout&) = delete;
+
+    virtual bool page(cmnRef<xpsPage> page) = 0;
+    virtual bool flush() { return next_->flush(); }
+
+    // Every stage but the last has a next one, which must outlive it.
+    void setNext(xpsLayout* next) noexcept { next_ = next; }
+
+  protected:
+    bool pass(cmnRef<xpsPage> page) { return next_->page(std::move(page)); }
+
+    // What holds for the page: its own ticket over the document's, and the debug ticket over both.
+    // Null when there is none at all.
+    cmnRef<ptTicket> ticketOf(const xpsPage& page) const;
+    // What a side of that media offers to content that is fitted to it: the printable area less the
+    // binding's gutter. Where a later stage moves the sides away from the binding, it begins at the
+    // corner of the printable area. The ticket may be null.
+    cmnRect areaBesideGutter(ptTicket* ticket, const cmnVec2& mediaSize,
+                             uint32_t orientation) const;
+
+    // A page without content, marked xpsPageBlank.
+    cmnRef<xpsPage> createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const;
+    // The same ticket, which may be null, but not asking for the front of a sheet.
+    cmnRef<ptTicket> backTicket(const ptTicket* front);
+    bool passWithBlankBack(cmnRef<xpsPage> front);
+    // One blank side, or two when the document is two-sided, with further xpsPageFlag bits.
+    bool passBlankSheet(const cmnVec2& mediaSize, ptTicket& front, uint32_t marks = 0);
+
+    xpsLayoutDocument& document_;
+
+  private:
+    xpsLayout* next_ = nullptr;
+    xpsTicketCache backTickets_;
+};
+
+// Whether the page has to be the front of a sheet. `ticket` is what holds for it.
+bool xpsStartsSheet(const xpsPage& page, const ptTicket* ticket) noexcept;
+
+// The ticket's setting when it has another option than its first, which asks for nothing; else
+// null. The ticket may be null.
+template <class Setting>
+const Setting* xpsSelected(const ptTicket* ticket) noexcept {
+    const Setting* setting = ticket ? ticket->get<Setting>() : nullptr;
+    return setting && setting->code() != 0 ? setting : nullptr;
+}

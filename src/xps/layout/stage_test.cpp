@@ -15,22 +15,19 @@ TEST_CASE("Tickets derived for other media") {
     REQUIRE(ticket.exceptions().size() == 1);
     const auto& media = static_cast<const ptMediaException&>(*ticket.exceptions()[0]).media();
 
-    xpsTicketCache cache;
-    int made = 0;
-    auto derive = [&](const ptTicket* source) {
-        return cache.get(source, test.package.package, [&](ptTicket& derived) {
-            ++made;
-            return xpsSetMedia(derived, media);
-        });
+    xpsSheetTickets tickets(media);
+    auto derive = [&](ptTicket* source) {
+        const auto side = cmnRef<xpsPage>::share(
+            new xpsPage({100, 200}, 0, source, &test.package.package));
+        return tickets.get(*side);
     };
-    const ptTicket& page = test.add(F("psk:PageInputBin", O("psk:Auto")), ptScopePage);
+    ptTicket& page = test.add(F("psk:PageInputBin", O("psk:Auto")), ptScopePage);
     const cmnRef<ptTicket> derived = derive(&page);
     CHECK(TicketTest::written(*derived).find("psk:Manual") != std::string::npos);
     CHECK(TicketTest::written(page).find("psk:Manual") == std::string::npos);
     CHECK(!derived->get<ptPageMediaSize>());
     CHECK(derive(&page) == derived);
     CHECK(derive(nullptr)->get<ptPageMediaType>());
-    CHECK(made == 2);
     CHECK_THROWS_AS(
         xpsTicketCache().get(&page, test.package.package, [](ptTicket&) { return false; }),
         cmnException);

@@ -1,0 +1,369 @@
+"""Several pages on a side, booklets, covers, scaling, posters, interleaves, exceptions, discards."""
+import io
+import itertools
+import re
+import subprocess
+
+import numpy
+from PIL import Image
+
+import harness
+from harness import Job, rectangle
+from test_sheets import (HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on)
+from tickets import (binding, blank_exception, booklet, collate, copies, cover, duplex, interleaves,
+                     media, media_exception, media_size, n_up, orientation, page_ranges, poster,
+                     reverse, scaling, ticket)
+
+WIDE = (HEIGHT, WIDTH)
+FONT = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
+BLACK = (0, 0, 0)
+
+
+def fitted(size, cell):
+    x, y, width, height = cell
+    scale = min(width / size[0], height / size[1])
+    x, y = x + (width - size[0] * scale) / 2, y + (height - size[1] * scale) / 2
+    return (x, y, x + size[0] * scale, y + size[1] * scale)
+
+
+class SeveralPages(SheetsTest):
+    # Rows and columns for upright pages.
+    GRIDS = {2: (1, 2), 4: (2, 2), 6: (2, 3), 8: (2, 4), 9: (3, 3), 12: (3, 4), 16: (4, 4),
+             25: (5, 5), 32: (4, 8)}
+
+    def check_grid(self, pages, direction, lies):
+        wide = lies.endswith("Landscape")
+        size = WIDE if wide else (WIDTH, HEIGHT)
+        rows, columns = self.GRIDS[pages][::-1] if wide else self.GRIDS[pages]
+        sheet = size if rows == columns else size[::-1]
+        xs = range(columns)[::-1 if "Left" in direction else 1]
+        ys = range(rows)[::-1 if "Top" in direction else 1]
+        cells = ([(x, y) for y in ys for x in xs] if direction.startswith(("Left", "Right"))
+                 else [(x, y) for x in xs for y in ys])
+        width, height = (sheet[0] + 6) / columns - 6, (sheet[1] + 6) / rows - 6
+        sides = self.sides(numbered(pages + 1, n_up(pages, direction), orientation(lies), size=size))
+        if lies.startswith("Reverse"):
+            sides = [side.rotate(180) for side in sides]
+        self.assertEqual([side.size for side in sides], [sheet] * 2)
+        self.assertEqual(pages_on(sides[1]), [pages + 1])
+        for i in range(pages + 1):
+            x, y = cells[i % pages]
+            self.assertNear(box(sides[i // pages], color(i + 1)),
+                            fitted(size, (x * (width + 6), y * (height + 6), width, height)))
+
+    def test_every_order_and_orientation(self):
+        directions = ("RightBottom BottomRight LeftBottom BottomLeft RightTop TopRight LeftTop "
+                      "TopLeft").split()
+        ways = ("Portrait", "Landscape", "ReversePortrait", "ReverseLandscape")
+        cases = list(itertools.product([6], directions, ways))
+        cases += itertools.product(self.GRIDS, ["RightBottom"], ways[:2])
+        for case in cases:
+            with self.subTest(case):
+                self.check_grid(*case)
+
+    def test_counts_without_a_grid_pass_pages_on(self):
+        for count in (3, 260):
+            self.assertEqual([box(side) for side in self.sides(numbered(2, n_up(count)))],
+                             [(0, 0, WIDTH, HEIGHT)] * 2)
+
+    def test_borders(self):
+        def side(kind, **more):
+            return self.sides(numbered(4, n_up(4, borders=kind, width=micrometres(2), **more)))[0]
+
+        def runs(side, y):
+            black = (numpy.asarray(side)[y] == BLACK).all(axis=1)
+            return [len(list(run)) for is_black, run in itertools.groupby(black) if is_black]
+
+        self.assertEqual(runs(side("Grid"), 1), [239])
+        self.assertEqual(len(runs(side("Grid"), 80)), 3)
+        self.assertEqual(len(runs(side("On"), 80)), 4)
+        corners = side("Corner", length=micrometres(20), dash=500)
+        self.assertNear(runs(corners, box(corners, BLACK)[1]), [21] * 4)
+        self.assertEqual(runs(corners, 80), [])
+        self.assertEqual(runs(side("Grid", dash=micrometres(10)), 1)[1:5], [10] * 4)
+        self.assertEqual(runs(side("Grid", dash=100), 1), [239])
+
+        job = Job(numbered(4, n_up(4, borders="On", width=micrometres(200))), self.printer())
+        self.assertEqual((job.status, job.sides), (1, []))
+        self.assertIn("no room for the pages", job.errors)
+
+    def test_pages_of_other_sizes(self):
+        document = numbered(3, n_up(4))
+        document.pages[1].width, document.pages[1].height = WIDE
+        document.pages[1].content = [rectangle(0, 0, 168, 240, "#02004D")]  # its left half
+        side, = self.sides(document, self.printer('<NUpMismatchRotate Angle="90"/>'))
+        self.assertNear(box(side, color(2)), (123, 0.6, 240, 82.5))
+
+        document = numbered(4, n_up(4))
+        document.pages[2].width = 200
+        for options, wanted in (([], [[1, 2, 3, 4]]), (["NUpEjectOnNewSize"], [[1, 2], [3], [4]])):
+            sides = self.sides(document, self.printer(*options))
+            self.assertEqual([sorted(pages_on(side)) for side in sides], wanted)
+
+    def test_pages_keep_their_own_resources(self):
+        document = numbered(2, n_up(2))
+        for number, page in enumerate(document.pages, 1):
+            page.content = [
+                '<FixedPage.Resources><ResourceDictionary><SolidColorBrush x:Key="b" '
+                'Color="#%02X%02X%02X"/></ResourceDictionary></FixedPage.Resources>' % color(number),
+                rectangle(0, 0, WIDTH, HEIGHT, "{StaticResource b}")]
+        self.assertEqual(pages_on(self.sides(document)[0]), [1, 2])
+
+
+class Booklets(SheetsTest):
+    def order(self, document):
+        """The pages of all half sides; 0 for a blank one."""
+        halves = [side.crop((x, 0, x + HEIGHT // 2, WIDTH)) for side in self.sides(document)
+                  for x in (0, HEIGHT // 2)]
+        return [(pages_on(half) or [0])[0] for half in halves]
+
+    def test_equal_psbook(self):
+        for count, signature in ((1, 0), (5, 0), (8, 0), (12, 4), (15, 8), (23, 12)):
+            pages = "".join(f"%%Page: {n} {n}\n(page {n}) showpage\n" for n in range(1, count + 1))
+            book = subprocess.run(
+                ["psbook", "-q"] + [f"-s{signature}"] * bool(signature), capture_output=True,
+                input=f"%!PS-Adobe-3.0\n%%EndComments\n{pages}%%Trailer\n%%EOF\n", text=True).stdout
+            wanted = [int((re.findall(r"\(page (\d+)\)", page) or [0])[0])
+                      for page in book.split("%%Page:")[1:]]
+            self.assertEqual(self.order(numbered(count, booklet(signature))), wanted)
+
+    def test_signatures_and_sides(self):
+        one = [8, 1, 2, 7, 6, 3, 4, 5]
+        for count, entry, wanted in ((12, booklet(6), one + [12, 9, 10, 11]),
+                                     (8, booklet(-4), one), (8, booklet(2**31 - 1), one),
+                                     (8, binding("kel:JapaneseBooklet"), [1, 8, 7, 2, 3, 6, 5, 4])):
+            self.assertEqual(self.order(numbered(count, entry)), wanted)
+
+    def test_padding_is_like_the_last_page(self):
+        sides = self.sides(numbered(3, booklet(gutter=micrometres(20)), size=WIDE))
+        self.assertEqual([side.size for side in sides], [(WIDTH, HEIGHT)] * 2)
+        self.assertNear(box(sides[0], color(1)), fitted(WIDE, (0, 178, WIDTH, 158)))
+
+    def test_waiting_pages_take_little_memory(self):
+        document = numbered(2000, booklet())
+        for page in document.pages:
+            page.add(rectangle(1, 1, 2, 2) * 200)  # as trees, more than 200 MB
+        self.assertLess(self.peak_memory(document), 60)
+
+
+class Sheets(SheetsTest):
+    def sheets(self, document, settings=""):
+        """For each sheet the pages of its sides, "-" for a blank one, and its tray unless that is
+        the usual one: "1/2 3+4/-@5". Two-sided blank sheets are "-/-"."""
+        calls, out = self.record(document, settings)
+        files = iter(sorted(out.glob("*.ppm"), key=lambda f: [*map(int, re.findall(r"\d+", f.name))]))
+        found = []
+        for call in calls.splitlines():
+            if sheet := re.match(r"(sheetBegin|blankSheet)Ex.* bin=(\d+).* duplex=(\d)", call):
+                blank = ["-"] * (1 + (sheet[3] != "0")) if sheet[1] == "blankSheet" else []
+                found.append((blank, "" if sheet[2] == "7" else "@" + sheet[2]))
+            elif call.startswith("blankSideEx"):
+                found[-1][0].append("-")
+            elif call.startswith("sideBeginEx"):
+                found[-1][0].append("+".join(map(str, sorted(pages_on(Image.open(next(files)))))))
+        return " ".join("/".join(sides) + tray for sides, tray in found)
+
+    def check(self, cases, settings=""):
+        for count, entries, wanted in cases:
+            with self.subTest(wanted):
+                self.assertEqual(self.sheets(numbered(count, *entries), settings), wanted)
+
+    def test_front_covers(self):
+        def front(option):
+            return cover("Front", option, media(1))
+
+        self.check([
+            (3, [front("PrintFront")], "1@1 2 3"),
+            (3, [front("PrintBack")], "1@1 2 3"),
+            (3, [front("PrintBoth")], "1@1 2 3"),
+            (2, [front("BlankCover")], "-@1 1 2"),
+            (3, [front("PrintFront"), duplex()], "1/-@1 2/3"),
+            (3, [front("PrintBack"), duplex()], "-/1@1 2/3"),
+            (3, [front("PrintBoth"), duplex()], "1/2@1 3/-"),
+            (1, [front("PrintBoth"), duplex()], "1/-@1"),
+            (2, [front("BlankCover"), duplex()], "-/-@1 1/2"),
+            (4, [front("PrintFront"), n_up(2)], "1@1 2+3 4"),
+            (8, [front("PrintBoth"), booklet(), duplex()], "1+8/2+7@1 3+6/4+5"),
+        ])
+
+    def test_second_page_of_a_cover_keeps_its_orientation(self):
+        document = numbered(2, cover("Front", "PrintBoth", media(1)), duplex(),
+                            orientation("Portrait"))
+        page = document.pages[1]
+        page.width, page.height = WIDE
+        page.content, page.ticket = [rectangle(0, 0, *WIDE)], ticket(orientation("Landscape"))
+        self.assertEqual(box(self.sides(document)[1]), (0, 0, WIDTH, HEIGHT))
+
+    def test_back_covers(self):
+        def back(option):
+            return cover("Back", option, media(2))
+
+        self.check([
+            (3, [back("PrintFront")], "1 2 3@2"),
+            (3, [back("PrintBoth")], "1 2@2 3"),
+            (2, [back("BlankCover")], "1 2 -@2"),
+            (3, [back("PrintFront"), duplex()], "1/2 3/-@2"),
+            (3, [back("PrintBack"), duplex()], "1/2 -/3@2"),
+            (4, [back("PrintFront"), duplex()], "1/2 3/- 4/-@2"),
+            (4, [back("PrintBoth"), duplex()], "1/2 3/4@2"),
+            (3, [back("BlankCover"), duplex()], "1/2 3/- -/-@2"),
+            (4, [back("PrintBack"), duplex(), reverse()], "4/-@2 -/3 2/1"),
+        ])
+
+    def test_interleaves(self):
+        blank, copy = (interleaves(kind + "Interleaves", media(3)) for kind in ("Blank", "Duplicate"))
+        self.check([
+            (2, [blank], "1 -@3 2 -@3"),
+            (2, [copy], "1@3 1 2@3 2"),
+            (3, [blank, duplex()], "1/2 -/-@3 3/- -/-@3"),
+            (3, [copy, duplex()], "1/2@3 1/2 3/-@3 3/-"),
+            (3, [copy, duplex(), cover("Front", "PrintFront", media(1)),
+                 cover("Back", "PrintFront", media(2))], "1/-@1 2/-@3 2/- 3/-@2"),
+        ])
+
+    def test_exceptions(self):
+        def blank(pages, place, tray):
+            return blank_exception(pages, place, media(tray))
+
+        self.check([
+            (4, [media_exception("2, 3", media(4)), media_exception("OddPages", media(5))],
+             "1@5 2@4 3@5 4"),
+            (3, [media_exception("2", media(4)), duplex()], "1/- 2/-@4 3/-"),
+            (2, [blank("EvenPages", place, tray) for tray, place in
+                 enumerate(("Before", "After", "Before", "After"), 1)], "1 -@1 -@3 2 -@4 -@2"),
+            (3, [blank("1", "After", 4), duplex()], "1/- -/-@4 2/3"),
+            (2, [blank("1", "After", 4), reverse()], "2 1 -@4"),
+            (2, [blank("EvenPages", "Before", 4), blank("1", "After", 5), duplex(),
+                 cover("Front", "PrintFront", media(1))], "1/-@1 -/-@5 -/-@4 2/-"),
+            (2, [media_exception("9", media(4)[:1]) for _ in range(20000)], "1 2"),
+        ])
+
+    def test_all_together(self):
+        self.check([
+            (9, [n_up(2), duplex(), page_ranges("2-8"), reverse(), collate(), copies(2),
+                 cover("Front", "PrintFront", media(1))],
+             "-/7+8 5+6/3+4 -/2@1 -/7+8 5+6/3+4 -/2@1"),
+            (6, [booklet(), duplex(), page_ranges("1-3, 6"), collate(), copies(2)],
+             "1+6/2+3 1+6/2+3"),
+        ])
+
+
+class Scaling(SheetsTest):
+    def test_options(self):
+        paper = media_size(micrometres(400), micrometres(500))
+        printer = self.printer(margins=(10, 20, 30, 40))  # leaves 360 x 440
+        fit = "FitApplication%sSizeToPageImageableSize"
+        # Where the square from 40, 60 to 140, 160 of the page comes to lie: left, top, scales.
+        for entry, (x, y, sx, sy) in (
+            (scaling("Custom", ScaleWidth=50, ScaleHeight=200, OffsetWidth=micrometres(7),
+                     OffsetHeight=micrometres(-9)), (10 + 15 + 7, 20 + 80 - 9, 0.5, 2)),
+            (scaling("CustomSquare", "BottomRight", Scale=50), (190 + 15, 240 + 20, 0.5, 0.5)),
+            (scaling("Custom", ScaleWidth=0, ScaleHeight=-5), (40, 60, 1, 1)),
+            (scaling(fit % "Content", "Center"), (10, 60, 3.6, 3.6)),
+            (scaling(fit % "Content", "BottomLeft"), (10, 100, 3.6, 3.6)),
+            (scaling(fit % "Bleed", "TopRight"), (10 + 60 + 70, 20 + 80, 1, 1)),
+            (scaling(fit % "Media"), (10 + 40 * 440 / 336, 20 + 60 * 440 / 336) + (440 / 336,) * 2),
+            (scaling("kel:" + fit % "Imageable"),
+             (10 + 30 * 440 / 276, 20 + 40 * 440 / 276) + (440 / 276,) * 2),
+            (scaling("FitApplicationMediaSizeToPageMediaSize", "TopCenter"),
+             (200 - 80 * 500 / 336, 60 * 500 / 336) + (500 / 336,) * 2),
+        ):
+            with self.subTest(entry):
+                document = numbered(1, paper, entry)
+                page = document.pages[0]
+                page.content = [rectangle(40, 60, 140, 160)]
+                page.attributes = 'ContentBox="40,60,100,100" BleedBox="-30,-20,300,440"'
+                side, = self.sides(document, printer)
+                self.assertEqual(side.size, (400, 500))
+                self.assertNear(box(side), (x, y, x + 100 * sx, y + 100 * sy))
+
+    def test_an_empty_box_leaves_the_page_as_it_is(self):
+        document = numbered(1, scaling("FitApplicationContentSizeToPageImageableSize"))
+        document.pages[0].attributes = 'ContentBox="40,60,0.2,100"'
+        self.assertEqual(box(self.sides(document)[0]), (0, 0, WIDTH, HEIGHT))
+
+
+def framed(count, *entries, inset=0):
+    """Pages with a black frame, 12 units wide, along the inside of their margins."""
+    document = numbered(count, *entries)
+    for number, page in enumerate(document.pages, 1):
+        page.content = [rectangle(inset, inset, WIDTH - inset, HEIGHT - inset, "#000000"),
+                        rectangle(inset + 12, inset + 12, WIDTH - inset - 12, HEIGHT - inset - 12,
+                                  "#%02X%02X%02X" % color(number))]
+    return document
+
+
+class Strips(SheetsTest):
+    def test_poster(self):
+        for n in (2, 5):
+            sides = self.sides(framed(1, poster(n * n), inset=16), self.printer(margins=(16,) * 4))
+            self.assertEqual(len(sides), n * n)
+            whole = Image.new("RGB", (208 * n, 304 * n))
+            for i, side in enumerate(sides):
+                whole.paste(side.crop((16, 16, 224, 320)), (i % n * 208, i // n * 304))
+            self.assertEqual(box(whole, color(1)), (12 * n, 12 * n, 196 * n, 292 * n))
+            self.assertEqual(len(whole.getcolors()), 2)
+        self.assertEqual(len(self.sides(numbered(1, poster(6)))), 1)
+
+    def test_the_gutter_cuts_nothing_off_fitted_pages(self):
+        def black_share(sides):
+            counts = {}
+            for count, found in (entry for side in sides for entry in side.getcolors()):
+                counts[found] = counts.get(found, 0) + count
+            counts.pop((255, 255, 255))
+            return counts[BLACK] / sum(counts.values())
+
+        fit = scaling("FitApplicationMediaSizeToPageImageableSize")
+        printer = self.printer(dpi=300)
+        for edge, entries in itertools.product(("Left", "Top", "Right", "Bottom"),
+                                               ([n_up(2)], [n_up(4)], [fit], [fit, poster(4)])):
+            with self.subTest(edge=edge, entries=entries):
+                gutter = binding("Bind" + edge, micrometres(30))
+                sides = self.sides(framed(8, gutter, duplex(), *entries), printer)
+                self.assertAlmostEqual(black_share(sides), 1 - 216 * 312 / (240 * 336), delta=0.006)
+
+
+class Discards(SheetsTest):
+    def document(self, count, *entries, font):
+        """Each page has a font, an image and a dictionary of its own, which the next one discards."""
+        document = numbered(count, *entries)
+        former = []
+        for number, page in enumerate(document.pages, 1):
+            document.discards += [(page, part) for part in former]
+            image = io.BytesIO()
+            Image.new("RGB", (500, 500), color(number)).save(image, "PNG")
+            brush = (f'<ImageBrush x:Key="b" ImageSource="/{number}.png" Viewbox="0,0,500,500" '
+                     'Viewport="0,0,99,99" ViewboxUnits="Absolute" ViewportUnits="Absolute"/>')
+            xps = "http://schemas.microsoft.com/xps/2005/06"
+            former = [page.resource(f"/{number}.ttf", font),
+                      page.resource(f"/{number}.png", image.getvalue()),
+                      page.resource(f"/{number}.dict", f'<ResourceDictionary xmlns="{xps}" xmlns:x='
+                                    f'"{xps}/resourcedictionary-key">{brush}</ResourceDictionary>')]
+            page.content = [f'<FixedPage.Resources><ResourceDictionary Source="{former[2]}"/>'
+                            "</FixedPage.Resources>", rectangle(0, 0, 99, 99, "{StaticResource b}")]
+            page.text(former[0], 60, 10, 200, str(number))
+        return document
+
+    def test_what_is_needed_after_all_is_loaded_again(self):
+        def pixels(document, settings=""):
+            _, out = self.record(document, settings)
+            return [file.read_bytes() for file in sorted(out.glob("*.ppm"))]
+
+        with open(FONT, "rb") as file:
+            document = self.document(4, n_up(2), cover("Back", "PrintFront", media(2)),
+                                     font=file.read())
+        first, last = document.pages[0], document.pages[-1]
+        last.content, last.related = first.content, first.related
+        redriven = pixels(document, "fail=jobEndEx:1:-13")  # IMO_ERR_REDRIVE
+        document.discards = []
+        self.assertEqual(redriven, pixels(document) * 2)
+
+    def test_a_long_job_does_not_grow(self):
+        with open(FONT, "rb") as file:
+            font = file.read()
+        short, long = (self.peak_memory(self.document(count, font=font)) for count in (5, 150))
+        self.assertLess(long, short + 15)
+
+
+if __name__ == "__main__":
+    harness.main()
