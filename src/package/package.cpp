@@ -213,11 +213,7 @@ opcPackage::opcPackage(opcArchive& archive, cfgBase* configuration, opcPartTable
       root(this) {}
 
 opcPackage::~opcPackage() {
-    try {
-        root.relationshipsClear();
-    } catch (const std::exception& failure) {
-        cmnCaught("opcPackage::~opcPackage", failure);
-    }
+    root.relationshipsClear();
     parts.purgePackage(this);
 }
 

@@ -168,17 +168,10 @@ opcPart::opcPart(const opcPart& other)
             part->addRef();
 }
 
-// Releases all; a part that fails to be dropped, which has been recorded, does not keep the others.
-static std::exception_ptr releaseAll(const opcPart::Related& parts) noexcept {
-    std::exception_ptr failure;
+static void releaseAll(const opcPart::Related& parts) {
     for (opcPart* part : parts)
-        try {
-            if (part)
-                part->release();
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-        }
-    return failure;
+        if (part)
+            part->release();
 }
 
 opcPart::~opcPart() {
@@ -230,8 +223,7 @@ void opcPart::relationshipsClear() {
     // A release may end in here again.
     Related released;
     released.swap(related_);
-    if (const std::exception_ptr failure = releaseAll(released))
-        std::rethrow_exception(failure);
+    releaseAll(released);
 }
 
 bool opcPart::write(opcPackage& output) {
@@ -347,20 +339,16 @@ bool opcPartManaged::readHead(uint32_t count, void* buffer) {
     return stream && stream->readAll(buffer, std::min<uint64_t>(count, size));
 }
 
-bool opcPartManaged::discard() {
-    set(opcPartDiscarded);
-    return references() ? true : discardNow();
-}
-
-bool opcPartManaged::discardNow() {
-    return package()->archive.partDiscard(key());
+void opcPartManaged::discard() {
+    set(opcPartDiscarded, references() != 0);
+    if (!references())
+        discardNow();
 }
 
 uint32_t opcPartManaged::release(uint32_t n) {
     const uint32_t left = opcPart::release(n);
-    if (!left && n && has(opcPartDiscarded) && !discardNow())
-        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, "opcPartManaged::release",
-                         "Failed to discard part after last release; uri: %ls", name());
+    if (!left && has(opcPartDiscarded))
+        discard();
     return left;
 }
 

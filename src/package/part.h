@@ -52,7 +52,7 @@ enum opcPartFlag : uint32_t {
     opcPartCompress = 0x20,       // compressed when written
     opcPartBuiltIn = 0x40,        // a colour profile of the module
     opcPartDeleteWritten = 0x80,  // deleted once written and unreferenced
-    opcPartDiscarded = 0x100,     // dropped after its last release
+    opcPartDiscarded = 0x100,     // frees its memory with its last release
 
     // Managed parts:
     opcPartSizeKnown = 0x2000,
@@ -92,8 +92,6 @@ class opcPart : public cmnHeapObject {
     virtual bool markModified();
     // Reads the part's data, once.
     virtual bool load() { return false; }
-    // The data will not be needed again: dropped now, or after the last release.
-    virtual bool discard() { return true; }
     // A fresh part name with the given number, for a package that is written.
     virtual cmnString makeName(uint32_t number) const;
     // The type of relationships to this part, or null when nothing may relate to it.
@@ -172,12 +170,12 @@ class opcPartManaged : public opcPart, public cmnHashNode<std::u16string_view> {
     virtual cmnRef<cmnStream> openStream(uint32_t mode);
     // The first `count` bytes, or all when there are fewer.
     virtual bool readHead(uint32_t count, void* buffer);
-    // Drops the data without regard to references.
-    virtual bool discardNow();
+    // The part is not expected to be needed again: what it holds in memory goes now, or with the
+    // last release. The archive keeps the data, so that the part can still be used.
+    void discard();
 
     cmnString makeName(uint32_t number) const override;
     const char16_t* relationshipType() const override;
-    bool discard() override;
     uint32_t release(uint32_t n = 1) override;
     void setName(std::u16string_view name) override;
     bool write(opcPackage& output) override;
@@ -185,6 +183,10 @@ class opcPartManaged : public opcPart, public cmnHashNode<std::u16string_view> {
 
     bool matches(std::u16string_view wanted) const override;
     std::u16string_view key() const override { return renamed_ ? source_.view() : name_.view(); }
+
+  protected:
+    // Frees what can be read or made again; nothing refers to the part. Must not throw.
+    virtual void discardNow() {}
 
   private:
     friend class opcPartTable;

@@ -87,7 +87,7 @@ opcPartManaged* opcPartTable::partGet(const char16_t* name, uint32_t kind, opcPa
         return nullptr;
     if (name)
         if (opcPartManaged* part = find(name))
-            return part->kind() == kind && !part->has(opcPartDiscarded) ? part : nullptr;
+            return part->kind() == kind ? part : nullptr;
     return managed(factory_.create(name, kind, package));
 }
 
@@ -127,17 +127,13 @@ void opcPartTable::purgePackage(const opcPackage* package) {
     auto isMember = [package](const opcPartManaged& part) {
         return !package || part.package() == package;
     };
-    // No part refers to another any more when the first one goes. What is marked to be dropped from
-    // the archive can stay there: the archive goes, too.
+    // No part refers to another any more when the first one goes.
     for (opcPartManaged* part : all_)
-        part->set(opcPartDiscarded, !isMember(*part) && part->has(opcPartDiscarded));
+        if (isMember(*part))
+            part->set(opcPartDiscarded, false);
     for (size_t i = 0; i < all_.size(); ++i)
-        try {
-            if (isMember(*all_[i]))
-                all_[i]->relationshipsClear();
-        } catch (const std::exception& failure) {
-            cmnCaught("opcPartTable::purgePackage", failure);
-        }
+        if (isMember(*all_[i]))
+            all_[i]->relationshipsClear();
     purge([&](const opcPartManaged& part) {
         return isMember(part) && (part.kind() == opcKindTicket || part.kind() == opcKindDictionary);
     });

@@ -30,8 +30,8 @@ class opcPartTable : public cmnHeapObject {
     opcPartTable& operator=(const opcPartTable&) = delete;
 
     // The part of that name and kind, made when there is none. Null when the name belongs to a part
-    // of another kind or to a discarded one, and when the part can't be made. Only for kinds that
-    // are shared; for any other null.
+    // of another kind, and when the part can't be made. Only for kinds that are shared; for any
+    // other null.
     opcPartManaged* partGet(const char16_t* name, uint32_t kind, opcPackage* package);
     // The same for data that comes as Base64 text; kind opcKindImage takes any image.
     opcPartManaged* partFromData(const char16_t* name, std::u16string_view base64, uint32_t kind,

@@ -59,6 +59,13 @@ uint32_t pntImage::release(uint32_t n) {
     return left;
 }
 
+void pntImage::discardNow() {
+    std::erase_if(transformed_, [](const auto& copy) { return !copy->isUsed(); });
+    converted_.clear();
+    native_.reset();
+    decodedFrom_ = decodedTo_ = 0;
+}
+
 void pntImage::memoryReleased(pntMemBlk&) {
     decodedFrom_ = decodedTo_ = 0;
 }

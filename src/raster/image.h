@@ -85,6 +85,7 @@ class pntImage : public xpsImage, public pntMemUser {
     // Which profile an image has whose file names none.
     enum class Default { PageRgb, PageCmyk, Scrgb, Sgray, Scgray };
 
+    void discardNow() override;
     const xpsImageInfo& readInfo();
     void deriveFormat();
     Default chooseLayout(const xpsImageInfo& info);

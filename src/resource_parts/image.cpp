@@ -371,11 +371,6 @@ uint32_t xpsImage::release(uint32_t n) {
     return left;
 }
 
-bool xpsImage::discardNow() {
-    closeReader();
-    return opcPartManagedShell::discardNow();
-}
-
 void xpsImageCore::encode(xpsImage& image, cmnStream&, const xpsImageInfo&, const xpsImageRows&,
                           const xpsImageRows&) const {
     xpsImageFail(image, 9, "xpsImage::encode", "%ls: Images of this format are not written");

@@ -121,7 +121,7 @@ class xpsImage : public opcPartManagedShell {
     // Rows begin with the rectangle's first column in the highest bits of their first byte.
     //
     // The decoder stays open for the rows below, so that an image drawn in bands from top to bottom
-    // is decoded once. It closes behind the last row, when the part is released or discarded, and
+    // is decoded once. It closes behind the last row, when the part is released, and
     // when several other images have been decoded since.
     bool decode(const cmnRectInt& rectangle, const xpsImageRows& pixels,
                 const xpsImageRows& alpha = {});
@@ -137,7 +137,6 @@ class xpsImage : public opcPartManagedShell {
 
     cmnString makeName(uint32_t number) const override;
     uint32_t release(uint32_t n = 1) override;
-    bool discardNow() override;
 
   private:
     friend class xpsOpenReaders;

@@ -97,7 +97,4 @@ TEST_CASE("parts over a stream share its data, not its position, and are written
     CHECK(output.finish());
     opcArchiveZip written(file.get(), opcOpenRead, {});
     CHECK(readWhole(*written.partOpen(u"/p.icc")) == data);
-
-    CHECK(part.discard());
-    CHECK_FALSE(part.openStream(opcOpenRead));
 }

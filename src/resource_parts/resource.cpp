@@ -6,8 +6,7 @@
 opcPartManagedShell::opcPartManagedShell(const char16_t* name, uint32_t kind, opcPackage* package,
                                          cmnStream* data)
     : opcPartManaged(name, kind, package),
-      data_(cmnRef<cmnStream>::share(data)),
-      local_(data != nullptr) {}
+      data_(cmnRef<cmnStream>::share(data)) {}
 
 opcPartManagedShell::~opcPartManagedShell() = default;
 
@@ -18,29 +17,20 @@ bool opcPartManagedShell::load() {
 }
 
 bool opcPartManagedShell::querySize(uint64_t& size) {
-    if (!local_)
+    if (!data_)
         return opcPartManaged::querySize(size);
-    return data_ && data_->getSize(&size);
+    return data_->getSize(&size);
 }
 
 cmnRef<cmnStream> opcPartManagedShell::openStream(uint32_t mode) {
-    if (!local_)
-        return opcPartManaged::openStream(mode);
     if (!data_)
-        return {};
+        return opcPartManaged::openStream(mode);
     const auto shadow = cmnMake<cmnStreamShadow>(data_.get());
     return shadow->seek(0, cmnFromBegin) == 0 ? shadow : nullptr;
 }
 
-bool opcPartManagedShell::discardNow() {
-    if (!local_)
-        return opcPartManaged::discardNow();
-    data_.reset();
-    return true;
-}
-
 bool opcPartManagedShell::write(opcPackage& output) {
-    if (!local_)
+    if (!data_)
         return opcPartManaged::write(output);
     if (has(opcPartWritten | opcPartUnwritable))
         return true;

@@ -18,7 +18,6 @@ class opcPartManagedShell : public opcPartManaged {
     bool querySize(uint64_t& size) override;
     // Each stream has a position of its own, at the beginning.
     cmnRef<cmnStream> openStream(uint32_t mode) override;
-    bool discardNow() override;
     bool write(opcPackage& output) override;
 
   protected:
@@ -26,6 +25,5 @@ class opcPartManagedShell : public opcPartManaged {
     virtual bool loadNow() { return true; }
 
   private:
-    cmnRef<cmnStream> data_;
-    bool local_;
+    cmnRef<cmnStream> data_;  // null: the package has it
 };

@@ -94,18 +94,10 @@ void ptTicket::relationshipsClear() {
 }
 
 uint32_t ptTicket::release(uint32_t n) {
-    if (!tableOwned()) {
-        const uint32_t left = opcPart::release(n);
-        if (!left && n)
-            delete this;
-        return left;
-    }
-    try {
-        return opcPartManaged::release(n);
-    } catch (const std::exception& failure) {
-        cmnCaught("ptTicket::release", failure);
-        return references();
-    }
+    const uint32_t left = opcPartManaged::release(n);
+    if (!left && n && !tableOwned())
+        delete this;
+    return left;
 }
 
 bool ptTicket::write(opcPackage& output) {

@@ -13,11 +13,7 @@ xpsResourceDict::xpsResourceDict(const char16_t* name, opcPackage* package)
     : xamlDictionaryPart(name, opcKindDictionary, package) {}
 
 xpsResourceDict::~xpsResourceDict() {
-    try {
-        relationshipsClear();
-    } catch (const std::exception& failure) {
-        cmnCaught("xpsResourceDict::~xpsResourceDict", failure);
-    }
+    relationshipsClear();
 }
 
 bool xpsResourceDict::load() {
@@ -53,7 +49,13 @@ uint32_t xpsResourceDict::addRef(uint32_t n) {
 uint32_t xpsResourceDict::release(uint32_t n) {
     for (opcPart* part : related_)
         part->release(n);
-    return opcPart::release(n);
+    return opcPartManaged::release(n);
+}
+
+void xpsResourceDict::discardNow() {
+    set(opcPartLoaded, false);
+    relationshipsClear();
+    dictionary_.reset();
 }
 
 bool xpsResourceDict::relate(opcPart* part) {

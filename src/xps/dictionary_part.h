@@ -22,5 +22,7 @@ class xpsResourceDict final : public xamlDictionaryPart {
     bool write(opcPackage& output) override;
 
   private:
+    void discardNow() override;
+
     cmnRef<xamlResourceDictionary> dictionary_;
 };

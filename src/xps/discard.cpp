@@ -59,8 +59,6 @@ void xpsDiscard::discardTargets(const Targets& targets) {
     for (const cmnString& target : targets)
         if (opcPartManaged* part = package()->parts.find(target))
             part->discard();
-        else
-            package()->archive.partDiscard(target);
 }
 
 bool xpsDiscard::digest() try {

@@ -25,12 +25,7 @@ uint32_t xpsPartTicketed::release(uint32_t n) {
 
 void xpsPartTicketed::relationshipsClear() {
     Related none(1);
-    try {
-        opcPart::relationshipsClear();
-    } catch (const std::exception&) {
-        related_.swap(none);
-        throw;
-    }
+    opcPart::relationshipsClear();
     related_.swap(none);
 }
 

@@ -110,10 +110,9 @@ pntFont::~pntFont() {
     unload();
 }
 
-bool pntFont::discardNow() {
+void pntFont::discardNow() {
     if (!isLocked())
         unload();
-    return xpsFont::discardNow();
 }
 
 void pntFont::enumFaces() {

@@ -41,9 +41,9 @@ class pntFont : public xpsFont, public pntMemBlk {
 
     using xpsFont::load;     // the part; the block's own is lock()
     using xpsFont::release;  // a reference to the part
-    bool discardNow() override;
 
   protected:
+    void discardNow() override;
     void loadNotify() override;
     void unloadNotify() override;
     uint64_t dataSize() override;
