@@ -110,11 +110,6 @@ bool opcArchive::partCopy(opcArchive& source, std::u16string_view sourcePart,
     return to->close();
 }
 
-bool opcArchive::partDiscard(std::u16string_view part) {
-    return eachMember(part,
-                      [&](Names names, uint32_t& found) { return memberDiscard(names, found); });
-}
-
 bool opcArchive::partSize(std::u16string_view part, uint64_t& compressed, uint64_t& uncompressed) {
     compressed = uncompressed = 0;
     return eachMember(part, [&](Names names, uint32_t& found) {
@@ -403,8 +398,9 @@ cmnRef<cmnStream> opcArchiveZip::memberOpen(Names names, uint32_t mode, uint32_t
     return member ? reader_->memberOpen(*member, mode & opcOpenRandom) : nullptr;
 }
 
-bool opcArchiveZip::memberDiscard(Names names, uint32_t& index) {
-    return reader_ && reader_->memberDiscard(MemberNames(names), index);
+void opcArchiveZip::limitMemory(size_t bytes) {
+    if (reader_)
+        reader_->limitMemory(bytes);
 }
 
 cmnRef<cmnStream> opcArchiveZip::memberCreate(std::u16string_view name, bool compress) {

@@ -47,8 +47,6 @@ class opcArchive : public cmnHeapObject {
     // Copies a part of the source archive into this one.
     bool partCopy(opcArchive& source, std::u16string_view sourcePart, std::u16string_view part,
                   bool compress);
-    // Drops the part's data, all pieces; streams that are open on it stay good.
-    bool partDiscard(std::u16string_view part);
     // Sums over all pieces; false when the part or a piece is missing.
     bool partSize(std::u16string_view part, uint64_t& compressed, uint64_t& uncompressed);
 
@@ -61,6 +59,8 @@ class opcArchive : public cmnHeapObject {
 
     // Compares everything that was read on the way with the archive's directory.
     virtual bool checkIntegrity() = 0;
+    // An archive that is read keeps no more than that of its members in memory from now on.
+    virtual void limitMemory(size_t bytes) = 0;
     // Completes an archive that is written; true when every byte of it has been taken.
     virtual bool finish() = 0;
     // The text with its NUL in UTF-16, zero-padded to `minSize` bytes.
@@ -72,7 +72,6 @@ class opcArchive : public cmnHeapObject {
                             uint64_t& uncompressed) = 0;
     virtual cmnRef<cmnStream> memberOpen(Names names, uint32_t mode, uint32_t& index,
                                          uint32_t limit) = 0;
-    virtual bool memberDiscard(Names names, uint32_t& index) = 0;
     virtual cmnRef<cmnStream> memberCreate(std::u16string_view name, bool compress) = 0;
     virtual bool memberCopy(opcArchive& source, std::u16string_view sourceName,
                             std::u16string_view name, bool compress) = 0;
@@ -133,13 +132,13 @@ class opcArchiveZip : public opcArchive {
     ~opcArchiveZip() override;
 
     bool checkIntegrity() override;
+    void limitMemory(size_t bytes) override;
     bool finish() override;
     bool setComment(std::u16string_view text, uint32_t minSize) override;
     bool memberFind(Names names, uint32_t& index, uint64_t& compressed,
                     uint64_t& uncompressed) override;
     cmnRef<cmnStream> memberOpen(Names names, uint32_t mode, uint32_t& index,
                                  uint32_t limit) override;
-    bool memberDiscard(Names names, uint32_t& index) override;
     cmnRef<cmnStream> memberCreate(std::u16string_view name, bool compress) override;
     bool memberCopy(opcArchive& source, std::u16string_view sourceName, std::u16string_view name,
                     bool compress) override;

@@ -48,10 +48,6 @@ TEST_CASE("a part in pieces reads as one") {
         uint64_t compressed, uncompressed;
         CHECK(archive.partSize(u"/P", compressed, uncompressed));
         CHECK(uncompressed == 13);
-        CHECK(archive.partDiscard(u"/P"));
-        CHECK(!archive.partExists(u"/P"));
-        CHECK(!archive.partExists(u"/P/[3].last.piece"));
-        CHECK(archive.partExists(u"/Q"));
     }
     CHECK(log.text() == "");
 }

@@ -72,6 +72,10 @@ size_t zipBacking::freeMemory() const {
     return budget_ > *used_ ? budget_ - *used_ : 0;
 }
 
+void zipBacking::limitMemory(size_t bytes) {
+    budget_ = std::min(budget_, bytes);
+}
+
 zipBacking::Sink::Sink(zipBacking& store, uint64_t expected) : store_(store), expected_(expected) {}
 
 uint8_t* zipBacking::Sink::room(size_t& n) {

@@ -43,6 +43,8 @@ class zipBacking {
     zipBacking& operator=(const zipBacking&) = delete;
 
     size_t freeMemory() const;
+    // Lowers the budget; what is in memory stays there.
+    void limitMemory(size_t bytes);
 
     // Takes the bytes of one piece of data; one sink is open at a time.
     class Sink {

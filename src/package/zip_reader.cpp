@@ -222,11 +222,6 @@ void opcZip::checkOverlaps(uint64_t directoryOffset) const {
 }
 
 opcZipMember* opcZip::memberFind(Names names, uint32_t& index, uint32_t limit) {
-    opcZipMember* member = findRecord(names, index, limit);
-    return member && !member->discarded ? member : nullptr;
-}
-
-opcZipMember* opcZip::findRecord(Names names, uint32_t& index, uint32_t limit) {
     std::vector<std::string> wanted;
     wanted.reserve(names.size());
     for (std::u16string_view name : names)
@@ -247,7 +242,7 @@ opcZipMember* opcZip::findRecord(Names names, uint32_t& index, uint32_t limit) {
 }
 
 zipDataRef opcZip::memberData(opcZipMember& member) {
-    if (member.data || member.discarded)
+    if (member.data)
         return member.data;
     // Known from the directory only: the header before the data has a length of its own.
     static constexpr char location[] = "opcZipMember::readLocalRecord";
@@ -303,13 +298,4 @@ cmnRef<cmnStream> opcZip::memberOpen(opcZipMember& member, bool random) {
     if (!stream)
         throw cmnException(location, "Could not open member stream; nm: %s", member.name);
     return stream;
-}
-
-bool opcZip::memberDiscard(Names names, uint32_t& index) {
-    opcZipMember* member = findRecord(names, index, opcNoLimit);
-    if (!member)
-        return false;
-    member->data.reset();
-    member->discarded = true;
-    return true;
 }

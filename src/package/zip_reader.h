@@ -22,10 +22,9 @@ struct opcZipMember : zipEntry, cmnHeapObject, cmnHashNode<std::string_view> {
     // The data, which must be there, decoded; null when it is known to be damaged.
     cmnRef<cmnStream> streamOpen();
 
-    zipDataRef data;     // null until the member is first opened, and again once it is discarded
+    zipDataRef data;     // null until the member is first opened
     zipCheckRef check;   // comes with the data, where CRCs are compared
     bool plain = false;  // the data is held decoded, or is stored
-    bool discarded = false;  // not to be found any more
 };
 
 // Reads a zip archive. One whose stream can be positioned tells its members through its directory.
@@ -49,9 +48,8 @@ class opcZip : public cmnHeapObject {
     cmnRef<cmnStream> memberOpen(opcZipMember& member, bool random);
     // The member's data as the archive holds it, or as `plain` tells.
     zipDataRef memberData(opcZipMember& member);
-    // Gives the data of the first of the names up; streams that are open on it stay good. True also
-    // when that has been done before.
-    bool memberDiscard(Names names, uint32_t& index);
+    // From now on what is kept goes to temporary files as soon as it is more than that.
+    void limitMemory(size_t bytes) { backing_.limitMemory(bytes); }
 
     // An archive that was read front to back must have a directory that agrees with what was met.
     // In any archive, no data that was read may have turned out damaged. False when that is not so;
@@ -73,7 +71,6 @@ class opcZip : public cmnHeapObject {
     void checkMember(const zipEntry& central) const;
     void checkDirectory();
 
-    opcZipMember* findRecord(Names names, uint32_t& index, uint32_t limit);
     opcZipMember* walk();
     void setData(opcZipMember& member, zipDataRef data) const;
     bool keepData(opcZipMember& member);

@@ -131,13 +131,9 @@ TEST_CASE("an arriving archive is read no further than needed, and found members
         uint32_t index = 0;
         opcZipMember* member = zip.memberFind(names, index, 0);
         CHECK(index == 1);
-        auto opened = zip.memberOpen(*member, false);
-        CHECK(zip.memberDiscard({names + 1, 1}, index));
-        CHECK(zip.memberDiscard({names + 1, 1}, index));
-        return opened;
+        return zip.memberOpen(*member, false);
     }();
     CHECK(readMember(zip, "j") == contents["j"]);
-    CHECK(readMember(zip, "a") == "(absent)");
     CHECK(readWhole(*held) == contents["a"]);
     CHECK(zip.checkIntegrity());
     CHECK(log.text() == "");

@@ -5,8 +5,7 @@
 
 opcPartManagedShell::opcPartManagedShell(const char16_t* name, uint32_t kind, opcPackage* package,
                                          cmnStream* data)
-    : opcPartManaged(name, kind, package),
-      data_(cmnRef<cmnStream>::share(data)) {}
+    : opcPartManaged(name, kind, package), data_(cmnRef<cmnStream>::share(data)) {}
 
 opcPartManagedShell::~opcPartManagedShell() = default;
 

@@ -1,6 +1,10 @@
 // The part is a list of elements <Discard SentinelPage="..." Target="..." />. A producer may write
 // it in pieces, between the pages: one more piece is read whenever a page comes that the list has
 // not named so far. An entry that arrives behind its page takes effect with the next page.
+//
+// The archive keeps all members, since pages that wait in the layout, or a job that is driven
+// again, need them after all. So that the job doesn't grow by those either, it keeps them in a
+// file.
 #include "xps/discard.h"
 
 #include "foundation/attempt.h"
@@ -13,6 +17,7 @@ namespace {
 
 constexpr char16_t rootName[] = u"DiscardControl", entryName[] = u"Discard";
 constexpr char16_t sentinelName[] = u"SentinelPage", targetName[] = u"Target";
+constexpr size_t memberMemory = size_t{4} << 20;
 constexpr char digestLocation[] = "xpsDiscard::digest";
 constexpr char elementLocation[] = "xpsDiscard::beginElement";
 
@@ -27,6 +32,7 @@ struct xpsDiscard::Writing {
 xpsDiscard::xpsDiscard(const char16_t* name, opcPackage* package)
     : opcPartManaged(name, opcKindDiscardControl, package) {
     set(opcPartCompress, package->options().compressMarkup);
+    package->archive.limitMemory(memberMemory);
 }
 
 xpsDiscard::~xpsDiscard() = default;
@@ -153,10 +159,9 @@ bool xpsDiscard::beginWriting(opcPackage& output) {
         output.archive.partCreate(name(), !has(opcPartLoaded), has(opcPartCompress));
     if (!stream)
         return cmnFail(0, 6, location, "Archive part creation failed; uri: %ls", name());
-    writing_.reset(new Writing{stream,
-                               xmlWriter(stream.get(), output.namespaces,
-                                         output.options().formattedXml),
-                               output.namespaces.byId(xmlNsDiscardControl)});
+    writing_.reset(new Writing{
+        stream, xmlWriter(stream.get(), output.namespaces, output.options().formattedXml),
+        output.namespaces.byId(xmlNsDiscardControl)});
     writing_->xml.setDefaultNamespace(writing_->ns);
     return (writing_->xml.declaration() && writing_->xml.beginElement(rootName, writing_->ns)) ||
            cmnFail(3, 9, location, "Could not start DiscardControl element; uri: %ls", name());

@@ -11,7 +11,8 @@
 class xpsPage;
 
 // The package's discard control: a list that says from which page on, the sentinel, a part is not
-// needed any more. Obeying it only saves memory: a part that is asked for after all is loaded again.
+// needed any more. Obeying it only saves memory: a part that is asked for after all is loaded
+// again.
 class xpsDiscard final : public opcPartManaged, private xmlConsumer {
   public:
     xpsDiscard(const char16_t* name, opcPackage* package);

@@ -42,7 +42,8 @@ std::string held(const TestDocument& document, const cfgSettings& settings = {})
 }  // namespace
 
 TEST_CASE("Parts go when their sentinel comes in the last copy") {
-    TestDocument document = documentWith({entry("/1/3.FPAGE", "A.dict") + entry("1/2.fpage", "no")});
+    TestDocument document =
+        documentWith({entry("/1/3.FPAGE", "A.dict") + entry("1/2.fpage", "no")});
     CHECK(held(document) == "xx--");
 
     // With tickets to be found early, the second piece is met only behind the page that it names.

@@ -354,9 +354,9 @@ class Discards(SheetsTest):
                                      font=file.read())
         first, last = document.pages[0], document.pages[-1]
         last.content, last.related = first.content, first.related
-        redriven = pixels(document, "fail=jobEndEx:1:-13")  # IMO_ERR_REDRIVE
+        redriven = pixels(document, "fail=jobEnd:1:-13")  # IMO_ERR_REDRIVE
         document.discards = []
-        self.assertEqual(redriven, pixels(document) * 2)
+        self.assertTrue(redriven == pixels(document) * 2)
 
     def test_a_long_job_does_not_grow(self):
         with open(FONT, "rb") as file:

@@ -24,9 +24,8 @@ xpsLayoutBooklet::xpsLayoutBooklet(xpsLayoutDocument& document)
 
 xpsLayoutNUp::Style xpsLayoutBooklet::styleOf(const xpsLayoutDocument& document) {
     const int32_t gutter = document.booklet->gutter();
-    return {.pages = 2,
-            .gap = xpsFromMicrometres(gutter ? gutter : usualGutter),
-            .singleLayout = true};
+    return {
+        .pages = 2, .gap = xpsFromMicrometres(gutter ? gutter : usualGutter), .singleLayout = true};
 }
 
 bool xpsLayoutBooklet::page(cmnRef<xpsPage> page) {
@@ -49,7 +48,8 @@ bool xpsLayoutBooklet::flush() {
     return xpsLayoutNUp::flush();
 }
 
-// The very first page placed chooses the paper, and may be one of these: they are like the last one.
+// The very first page placed chooses the paper, and may be one of these: they are like the last
+// one.
 void xpsLayoutBooklet::pad() {
     while (queue_.size() % pagesOfSheet) {
         const xpsPage& last = *queue_.back();

@@ -15,17 +15,17 @@
 #include "ticket/settings/page_image.h"
 #include "ticket/settings/page_ranges.h"
 #include "ticket/settings/sheet.h"
+#include "xps/discard.h"
 #include "xps/document.h"
-#include "xps/layout/delivery.h"
-#include "xps/layout/duplex.h"
 #include "xps/layout/booklet.h"
 #include "xps/layout/covers.h"
+#include "xps/layout/delivery.h"
+#include "xps/layout/duplex.h"
 #include "xps/layout/exceptions.h"
 #include "xps/layout/finishing.h"
 #include "xps/layout/interleave.h"
 #include "xps/layout/poster.h"
 #include "xps/layout/scale.h"
-#include "xps/discard.h"
 #include "xps/package.h"
 
 namespace {
@@ -145,9 +145,7 @@ constexpr Row rows[] = {
     {[](const Document& d) { return d.reverse; }, make<xpsLayoutReverse>},
     {[](const Document& d) { return d.collated > 1 && d.consumer.hasSmartCollate(); },
      make<xpsPageSmartCollate>},
-    {[](const Document& d) {
-         return d.duplex && d.consumer.hasManualDuplex();
-     },
+    {[](const Document& d) { return d.duplex && d.consumer.hasManualDuplex(); },
      make<xpsLayoutManualDuplex>},
     {[](const Document&) { return true; }, make<xpsPageSink>},
 };

@@ -60,7 +60,8 @@ bool xpsLayoutKelCoverFront::flush() {
 
 bool xpsLayoutKelCoverBack::page(cmnRef<xpsPage> page) {
     const uint32_t option = setting_.code();
-    const bool holdsTwo = option == ptCoverPrintBoth || (document_.duplex && option != ptCoverBlank);
+    const bool holdsTwo =
+        option == ptCoverPrintBoth || (document_.duplex && option != ptCoverBlank);
     held_.push_back(std::move(page));
     return held_.size() <= (holdsTwo ? 2u : 1u) || pass(xpsTakeSide(held_, false));
 }

@@ -12,7 +12,8 @@ class xpsLayoutKelCover : public xpsLayout {
     xpsLayoutKelCover(xpsLayoutDocument& document, const ptKelCover& setting, uint32_t mark)
         : xpsLayout(document), setting_(setting), mark_(mark) {}
 
-    // Passes the held pages on, which are as many as the cover prints or fewer, and its blank sides.
+    // Passes the held pages on, which are as many as the cover prints or fewer, and its blank
+    // sides.
     bool insertCover();
 
     const ptKelCover& setting_;

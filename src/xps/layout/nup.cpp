@@ -94,8 +94,9 @@ const xpsLayoutNUp::Grid* xpsLayoutNUp::gridOf(int32_t pages) {
 
 bool xpsLayoutNUp::page(cmnRef<xpsPage> page) {
     const bool alone = !grid_ || page->has(xpsPageFrontCover);
-    if (alone || (sheet_ && style_.ejectOnNewSize &&
-                  !cmnVec2Equal(page->mediaSize(ticketOf(*page).get(), false), sheet_->mediaSize))) {
+    if (alone ||
+        (sheet_ && style_.ejectOnNewSize &&
+         !cmnVec2Equal(page->mediaSize(ticketOf(*page).get(), false), sheet_->mediaSize))) {
         if (!emitSheet())
             return false;
         sheet_.reset();
@@ -194,11 +195,10 @@ void xpsLayoutNUp::drawBorder(xpsPage& page, const cmnRect& around) const {
     // A path counts its dashes in widths of its pen.
     const float dash = sheet_->dashLength / style_.borderWidth;
     const float dashes[] = {dash, dash};
-    cmnRef<xamlGeometry> line =
-        style_.borders == ptBordersCorner
-            ? xamlFactory::makeGeometryFromPoints(cornerMarks(around, style_.cornerLength),
-                                                  xamlEvenOdd)
-            : xamlFactory::makeGeometryFromRect(around);
+    cmnRef<xamlGeometry> line = style_.borders == ptBordersCorner
+                                    ? xamlFactory::makeGeometryFromPoints(
+                                          cornerMarks(around, style_.cornerLength), xamlEvenOdd)
+                                    : xamlFactory::makeGeometryFromRect(around);
     page.contentsAdd(
         xamlFactory::makePathWithColors(std::move(line), nullptr, &black, style_.borderWidth, 1, {},
                                         0, std::span(dashes, dash > 0 ? 2 : 0)),

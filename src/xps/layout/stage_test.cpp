@@ -17,8 +17,8 @@ TEST_CASE("Tickets derived for other media") {
 
     xpsSheetTickets tickets(media);
     auto derive = [&](ptTicket* source) {
-        const auto side = cmnRef<xpsPage>::share(
-            new xpsPage({100, 200}, 0, source, &test.package.package));
+        const auto side =
+            cmnRef<xpsPage>::share(new xpsPage({100, 200}, 0, source, &test.package.package));
         return tickets.get(*side);
     };
     ptTicket& page = test.add(F("psk:PageInputBin", O("psk:Auto")), ptScopePage);
