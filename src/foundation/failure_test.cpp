@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "foundation/attempt.h"
+
 TEST_CASE("An exception names its location") {
     const cmnException failure("opcZip::open", "Failed to load %ls; err: %u", u"\u00E9", 9);
     const cmnException copy = failure;
@@ -44,4 +46,16 @@ TEST_CASE("A log keeps the first events and throws on demand") {
         other.activate();
     }
     CHECK(cmnErrorLog::active() == nullptr);
+}
+
+TEST_CASE("an attempt that fails leaves its cause, and leaves it once") {
+    cmnErrorLog log;
+    log.activate();
+    const auto unrecorded = []() -> bool { throw cmnException("inner", "Reason %d", 1); };
+    CHECK(!cmnAttempt("outer", unrecorded));
+    CHECK(!cmnAttempt("outer", unrecorded));
+    CHECK(!cmnAttempt("outer", []() -> bool { throw std::bad_alloc(); }));
+    REQUIRE(log.count() == 2);
+    CHECK(std::string_view(log[0].text.get()) == "Reason 1");
+    CHECK(std::string_view(log[1].text.get()).starts_with("Exception - "));
 }

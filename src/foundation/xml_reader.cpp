@@ -6,6 +6,7 @@
 
 #include "foundation/xml_reader.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "foundation/failure.h"
@@ -185,11 +186,12 @@ uint32_t xmlReader::step(xmlConsumer& consumer, void* context) {
 
 // Finds out what comes next.
 uint32_t xmlReader::between() {
-    if (rootStarted_ && namespaces_.scopeCount() == 1) {
+    const bool outside = namespaces_.scopeCount() == 1;
+    if (outside && rootStarted_ && !(flags_ & xmlExact)) {
         state_ = State::Done;
         return xmlContinue;
     }
-    if (flags_ & xmlSkipText || !rootStarted_) {
+    if (flags_ & xmlSkipText || outside) {
         for (;;) {
             const char16_t* behind = skipSpace(&buffer_[at_], &buffer_[end_]);
             const uint32_t next = static_cast<uint32_t>(behind - buffer_.get());
@@ -197,7 +199,7 @@ uint32_t xmlReader::between() {
             at_ = next;
             if (at_ != end_)
                 break;
-            if (const uint32_t result = refill(); result != xmlContinue)
+            if (const uint32_t result = refill(); result != xmlContinue || state_ == State::Done)
                 return result;
         }
     }
@@ -206,6 +208,8 @@ uint32_t xmlReader::between() {
     const char16_t* const next = &buffer_[at_];
     scanned_ = 0;
     if (next[0] != u'<') {
+        if (outside && flags_ & xmlExact)
+            return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Text outside the root element");
         state_ = State::Text;
     } else if (next[1] != u'!') {
         state_ = State::Tag;
@@ -261,11 +265,15 @@ uint32_t xmlReader::startTag(char16_t* begin, char16_t* end, xmlConsumer& consum
         return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Elements nested too deeply; max: %u",
                     maxDepth);
     }
+    if (isBehindRoot())
+        return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Element behind the root element");
     if (!namespaces_.scopePush()) {
         return fail(codeInternal, "xmlReader::parse", "%ls[%u]: Failed to push element scope");
     }
     if (!parseElement(begin, end))
         return xmlFail;
+    if (flags_ & xmlExact && !empty)
+        open_.push_back(qualifiedName());
     uint32_t result =
         consumer.beginElement(element_, {declared_.data(), declared_.size()}, attributes_, context);
     if (result == xmlFail)
@@ -295,6 +303,13 @@ uint32_t xmlReader::endTag(char16_t* begin, char16_t* end, xmlConsumer& consumer
     }
     if (!attributes_.empty()) {
         return fail(codeFormat, location, "%ls[%u]: Element close cannot contain attributes");
+    }
+    if (flags_ & xmlExact) {
+        if (const cmnString found = qualifiedName(); found.view() != open_.back().view())
+            return fail(codeFormat, location,
+                        "%ls[%u]: Expecting close for %ls element but encountered %ls",
+                        xmlExcerpt(open_.back()), xmlExcerpt(found));
+        open_.pop_back();
     }
     const uint32_t result = consumer.endElement(element_, context);
     namespaces_.scopePop();
@@ -365,7 +380,8 @@ uint32_t xmlReader::text(xmlConsumer& consumer, void* context) {
         at_ += scanned_;
         char16_t* end = hit;
         if (!expandRefs(begin, end))
-            return xmlContinue;  // the run is dropped, its event stays
+            return flags_ & xmlExact ? xmlFail
+                                     : xmlContinue;  // the run is dropped, its event stays
         return consumer.elementData({begin, static_cast<size_t>(end - begin)}, context);
     }
 }
@@ -412,7 +428,8 @@ uint32_t xmlReader::need(uint32_t units) {
     return xmlContinue;
 }
 
-// Reads at least one unit more. What lies between at_ and end_ stays, but may move.
+// Reads at least one unit more, unless the document is done. What lies between at_ and end_ stays,
+// but may move.
 uint32_t xmlReader::refill() {
     constexpr const char* location = "xmlReader::_bufferFill";
     if (!makeRoom()) {
@@ -430,7 +447,10 @@ uint32_t xmlReader::refill() {
         if (!got) {
             if (!decoder_->atEnd())
                 return xmlParsePieceEnd;
-            return fail(codeFormat, location, "%ls[%u]: Unexpected EOF reading from stream");
+            if (state_ != State::Between || at_ != end_ || !isBehindRoot())
+                return fail(codeFormat, location, "%ls[%u]: Unexpected EOF reading from stream");
+            state_ = State::Done;
+            break;
         }
         got += halfUnit_;
         halfUnit_ = got & 1;
@@ -508,6 +528,7 @@ bool xmlReader::parseElement(char16_t* begin, char16_t* end) {
     declared_.clear();
     attributes_.clear();
     raw_.clear();
+    bindings_.clear();
     try {
         *end = 0;
         char16_t* at = skipSpace(begin, end);
@@ -527,7 +548,8 @@ bool xmlReader::parseElement(char16_t* begin, char16_t* end) {
                 return false;
             at = skipSpace(at, end);
         }
-        return resolveNames({name.prefix, name.local, {}});
+        prefix_ = name.prefix;
+        return resolveNames(name.local);
     } catch (const cmnException&) {  // has recorded its own event
         return false;
     } catch (const std::exception& e) {
@@ -564,6 +586,9 @@ bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
                     "%ls[%u]: Missing quote following attribute name assignment");
     }
     at = valueEnd + 1;
+    if (flags_ & xmlExact)
+        std::replace_if(
+            value, valueEnd, [](char16_t c) { return c == u'\t' || c == u'\n'; }, u' ');
     if (hasReferences && !expandRefs(value, valueEnd)) {
         return fail(codeFormat, location,
                     "%ls[%u]: Failed to expand entity references in attribute value");
@@ -584,26 +609,36 @@ bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
                     xmlExcerpt(prefix));
     }
     declared_.push_back(ns);
+    if (flags_ & xmlExact)
+        bindings_.push_back({prefix, ns});
     return true;
 }
 
-bool xmlReader::resolveNames(const RawAttribute& element) {
+bool xmlReader::resolveNames(std::u16string_view local) {
     constexpr const char* location = "xmlReader::parseElement";
-    if (!namespaces_.resolve(element.prefix, element.local, &element_, true)) {
+    if (!namespaces_.resolve(prefix_, local, &element_, true)) {
         return fail(codeFormat, location,
-                    "%ls[%u]: Failed to resolve namespace for element; nm: %ls",
-                    xmlExcerpt(element.local));
+                    "%ls[%u]: Failed to resolve namespace for element; nm: %ls", xmlExcerpt(local));
     }
-    for (const RawAttribute& attribute : raw_) {
+    for (xmlSpelledAttribute& attribute : raw_) {
         xmlName_t name;
         if (!namespaces_.resolve(attribute.prefix, attribute.local, &name, false)) {
             return fail(codeFormat, location,
                         "%ls[%u]: Failed to resolve namespace for attribute; nm: %ls",
                         xmlExcerpt(attribute.prefix));
         }
+        attribute.ns = name.ns;
         attributes_.add(name.text, name.ns, attribute.value);
     }
     return true;
+}
+
+cmnString xmlReader::qualifiedName() const {
+    cmnString name(prefix_);
+    if (!prefix_.empty())
+        name.appendChar(u':');
+    name.append(element_.text);
+    return name;
 }
 
 // Replaces the references in [begin, end) and moves end to where the text then ends.

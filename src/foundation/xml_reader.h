@@ -26,7 +26,7 @@ enum xmlCallbackResult : uint32_t {
 
 enum xmlParseResult : uint32_t {
     xmlParseFailed = 0,  // an event names the cause; every later call gives the same
-    xmlParseDone = 1,    // the root element was closed; nothing behind it is read
+    xmlParseDone = 1,    // the root element was closed; only xmlExact reads what is behind it
     xmlParseStopped = 2,
     // The stream's piece ended and others follow: call again after moving the stream to the next
     // piece. Without pieces this is a truncated document.
@@ -49,7 +49,7 @@ class xmlConsumer {
     virtual uint32_t comment(std::u16string_view text, void* context);
     // References are expanded. A text that comments interrupt comes in several calls.
     virtual uint32_t elementData(std::u16string_view text, void* context);
-    // The name of the end tag, which the reader does not compare with the start tag's.
+    // The name of the end tag, which only an exact reader compares with the start tag's.
     virtual uint32_t endElement(const xmlName_t& name, void* context);
     // Fails for an XML declaration that names an encoding other than UTF-8 and UTF-16.
     virtual uint32_t instruction(std::u16string_view target, std::u16string_view data,
@@ -61,11 +61,32 @@ class xmlConsumer {
     xmlReader* reader_ = nullptr;
 };
 
-// What a reader leaves out.
+struct xmlBinding {
+    std::u16string_view prefix;  // empty for the default namespace
+    const xmlNamespace* ns;      // xmlns="" binds one with an empty URI
+};
+struct xmlSpelledAttribute {
+    std::u16string_view prefix;  // without data: none
+    std::u16string_view local;
+    std::u16string_view value;
+    const xmlNamespace* ns = nullptr;
+};
+// A tag with the prefixes that it was written with.
+struct xmlSpelling {
+    std::u16string_view prefix;  // of the element's name
+    std::span<const xmlBinding> bindings;
+    std::span<const xmlSpelledAttribute> attributes;
+};
+
+// What a reader leaves out, and how closely it reads.
 enum xmlReaderFlags : uint32_t {
     xmlSkipText = 2,
     xmlSkipComments = 4,
     xmlSkipInstructions = 8,
+    // For documents that are signed. Tags keep their spelling; tabs and line ends in values become
+    // blanks unless they are references; the document is read to its end. Wrong end tags, unknown
+    // references in text, and text or elements beside the root fail the parse.
+    xmlExact = 16,
 };
 
 class xmlReader : public cmnHeapObject {
@@ -94,16 +115,14 @@ class xmlReader : public cmnHeapObject {
     // The prefixes in scope: in beginElement and endElement, with the element's own.
     const xmlNamespaceHash& namespaces() const noexcept { return namespaces_; }
 
+    // Of an exact reader's current tag, in beginElement and endElement.
+    xmlSpelling spelling() const noexcept { return {prefix_, bindings_, raw_}; }
+
     // Moves the source to its next piece, after xmlParsePieceEnd; false when it cannot.
     bool nextPiece();
 
   private:
     enum class State : uint8_t { Between, Tag, Text, Comment, Done, Failed };
-    struct RawAttribute {
-        std::u16string_view prefix;  // without data: none
-        std::u16string_view local;
-        std::u16string_view value;
-    };
     template <class T>
     using Vector = std::vector<T, cmnAllocator<T>>;
 
@@ -118,6 +137,7 @@ class xmlReader : public cmnHeapObject {
     uint32_t endTag(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context);
     uint32_t instruction(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context);
 
+    bool isBehindRoot() const noexcept { return rootStarted_ && namespaces_.scopeCount() == 1; }
     uint32_t need(uint32_t units);
     uint32_t refill();
     bool makeRoom();
@@ -125,7 +145,8 @@ class xmlReader : public cmnHeapObject {
 
     bool parseElement(char16_t* begin, char16_t* end);
     bool parseAttribute(char16_t*& at, char16_t* end);
-    bool resolveNames(const RawAttribute& element);
+    bool resolveNames(std::u16string_view local);
+    cmnString qualifiedName() const;
     bool expandRefs(char16_t* begin, char16_t*& end);
     char16_t* skipSpace(char16_t* at, const char16_t* end) noexcept;
 
@@ -159,5 +180,10 @@ class xmlReader : public cmnHeapObject {
     xmlName_t element_;
     Vector<const xmlNamespace*> declared_;
     xmlAttributes attributes_;
-    Vector<RawAttribute> raw_;
+    Vector<xmlSpelledAttribute> raw_;
+    std::u16string_view prefix_;
+
+    // Only with xmlExact.
+    Vector<xmlBinding> bindings_;
+    Vector<cmnString> open_;  // the names of the open elements, with their prefixes
 };

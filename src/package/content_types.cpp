@@ -152,10 +152,9 @@ uint32_t opcContentTypes::Reading::beginElement(const xmlName_t& name, xmlDeclar
     Entry entry;
     if (!(isDefault ? defaultSchema : overrideSchema).parse(reader_, attributes, &entry))
         return xmlFail;
-    const uint32_t kind = kindOf(entry.type);
-    if (isDefault && !types_.addDefault(kind, entry.key))
+    if (isDefault && !types_.addDefault(entry.type.view(), entry.key))
         return refuse(location, 0, "%ls[%u]: Failed to add Default content type");
-    if (!isDefault && !types_.addOverride(kind, entry.key))
+    if (!isDefault && !types_.addOverride(entry.type.view(), entry.key))
         return refuse(location, 0, "%ls[%u]: Failed to add Override content type");
     open_[depth_++] = isDefault ? u"Default" : u"Override";
     return xmlContinue;
@@ -185,18 +184,21 @@ opcContentTypes::opcContentTypes(opcPackage* package)
 
 opcContentTypes::~opcContentTypes() = default;
 
-bool opcContentTypes::find(std::u16string_view partName, uint32_t& kind) {
+bool opcContentTypes::find(std::u16string_view partName, uint32_t& kind,
+                           std::u16string_view* text) {
     // The whole name when it has no dot; then it has no extension.
     const std::u16string_view extension = partName.substr(partName.rfind(u'.') + 1);
     for (;;) {
-        auto found = overrides_.find(partName);
-        if (found != overrides_.end()) {
-            kind = found->second;
-            return true;
-        }
-        found = defaults_.find(extension);
-        if (found != defaults_.end() && extension.size() < partName.size()) {
-            kind = found->second;
+        const Type* type = nullptr;
+        if (const auto named = overrides_.find(partName); named != overrides_.end())
+            type = &named->second;
+        else if (const auto usual = defaults_.find(extension);
+                 usual != defaults_.end() && extension.size() < partName.size())
+            type = &usual->second;
+        if (type) {
+            kind = type->kind;
+            if (text)
+                *text = type->text;
             return true;
         }
         if (has(opcPartLoaded) || !digest())
@@ -204,15 +206,15 @@ bool opcContentTypes::find(std::u16string_view partName, uint32_t& kind) {
     }
 }
 
-bool opcContentTypes::addOverride(uint32_t kind, std::u16string_view partName) {
-    if (overrides_.emplace(partName, kind).second)
+bool opcContentTypes::addOverride(std::u16string_view type, std::u16string_view partName) {
+    if (overrides_.emplace(partName, type).second)
         return true;
     return cmnFail(5, 1, "opcContentTypes::addOverride",
                    "Content type override already exists for part; uri: %ls", partName);
 }
 
-bool opcContentTypes::addDefault(uint32_t kind, std::u16string_view extension) {
-    if (defaults_.emplace(extension, kind).second)
+bool opcContentTypes::addDefault(std::u16string_view type, std::u16string_view extension) {
+    if (defaults_.emplace(extension, type).second)
         return true;
     return cmnFail(5, 1, "opcContentTypes::addDefault",
                    "Content type default already exists for extension; ext: %ls", extension);
@@ -266,7 +268,7 @@ bool opcContentTypes::write(opcPackage& output) {
         return std::all_of(map.begin(), map.end(), [&](const auto& entry) {
             xmlAttributes attributes(2);
             attributes.add(key, nullptr, entry.first);
-            attributes.add(u"ContentType", nullptr, textOf(entry.second));
+            attributes.add(u"ContentType", nullptr, entry.second.text);
             return writer.beginElement(element, ns, &attributes) && writer.endElement(element, ns);
         });
     };

@@ -17,12 +17,19 @@ class opcContentTypes : public opcPart {
     ~opcContentTypes() override;
 
     // The kind (an opcPartKind up to opcKindUnknown) of a part; false when the package says nothing
-    // about it, or when the part of content types is damaged (after an event).
-    bool find(std::u16string_view partName, uint32_t& kind);
+    // about it, or when the part of content types is damaged (after an event). `text` gets the
+    // content type as the package writes it, valid as long as the package.
+    bool find(std::u16string_view partName, uint32_t& kind, std::u16string_view* text = nullptr);
 
     // False, after an event, when there is an entry for the name or extension already.
-    bool addOverride(uint32_t kind, std::u16string_view partName);
-    bool addDefault(uint32_t kind, std::u16string_view extension);
+    bool addOverride(std::u16string_view type, std::u16string_view partName);
+    bool addDefault(std::u16string_view type, std::u16string_view extension);
+    bool addOverride(uint32_t kind, std::u16string_view partName) {
+        return addOverride(textOf(kind), partName);
+    }
+    bool addDefault(uint32_t kind, std::u16string_view extension) {
+        return addDefault(textOf(kind), extension);
+    }
     // The customary extensions of an XPS package.
     bool addDefaults();
 
@@ -42,7 +49,12 @@ class opcContentTypes : public opcPart {
         using is_transparent = void;
         bool operator()(std::u16string_view a, std::u16string_view b) const noexcept;
     };
-    using Map = std::map<std::u16string, uint32_t, LessNoCase>;
+    struct Type {
+        explicit Type(std::u16string_view text) : kind(kindOf(text)), text(text) {}
+        uint32_t kind;
+        std::u16string text;
+    };
+    using Map = std::map<std::u16string, Type, LessNoCase>;
 
     Map overrides_;
     Map defaults_;

@@ -224,7 +224,13 @@ bool opcPackage::digest() {
 dsResult opcPackage::validateSignatures() {
     if (!root.digestAll())
         return dsNotValidated;
-    return root.signatureOrigin() ? root.signatureOrigin()->validate() : dsValid;
+    if (!root.signatureOrigin())
+        return dsValid;
+    // A part's type is signed, and a later piece may override it.
+    while (!contentTypes.has(opcPartLoaded))
+        if (!contentTypes.digest())
+            return dsNotValidated;
+    return root.signatureOrigin()->validate();
 }
 
 bool opcPackage::cancelled() const noexcept {

@@ -7,7 +7,7 @@
 #include "package/content_types.h"
 #include "package/part.h"
 #include "package/part_table.h"
-#include "package/signature_parts.h"
+#include "package/signatures/origin.h"
 
 class cfgBase;
 class cmnErrorLog;

@@ -123,7 +123,7 @@ TEST_CASE("a signature origin counts wherever the package names it") {
     contents["_rels/.rels/[1].last.piece"] = all.substr(split);
     TestPackage whole(contents, true);
     CHECK(whole.package.digest());
-    CHECK(whole.package.validateSignatures() == dsNotValidated);
+    CHECK(whole.package.validateSignatures() == dsValid);
     CHECK(whole.package.root.signatureOrigin());
     TestPackage plain(packageOf(start));
     CHECK(plain.package.digest());

@@ -3,7 +3,8 @@
 #include "foundation/attempt.h"
 #include "foundation/base64.h"
 #include "foundation/file_streams.h"
-#include "package/signature_parts.h"
+#include "package/signatures/origin.h"
+#include "package/signatures/signature.h"
 
 namespace {
 

@@ -214,7 +214,7 @@ TEST_CASE("A device that wants the job again") {
     CHECK(job.run() == "J(D(1.1 ))J(D(1.1 1.2 )D(2.1 ))");
 }
 
-TEST_CASE("Signed packages while signatures can't be validated") {
+TEST_CASE("A signature that fails keeps the job from beginning, or is reported behind it") {
     auto policy = [](const char* option) {
         return F("psk:JobDigitalSignatureProcessing", O(option));
     };
@@ -226,13 +226,16 @@ TEST_CASE("Signed packages while signatures can't be validated") {
 
     document.parts["s.origin"] = "";
     document.relate("", opcRelSignatureOrigin, "/s.origin");
+    CHECK(TestJob(document, settings).run() == "J(D(1.1 ))");
+    document.relate("s.origin", opcRelSignature, "/1.fdoc");
     const std::string refused = TestJob(document, settings).run();
     CHECK(refused.starts_with("reset: "));
-    CHECK(refused.find("signatures cannot be validated") != std::string::npos);
+    CHECK(refused.find("Invalid content type for DigitalSignature") != std::string::npos);
 
     TestDocument reported({1});
     reported.parts["s.origin"] = "";
     reported.relate("", opcRelSignatureOrigin, "/s.origin");
+    reported.relate("s.origin", opcRelSignature, "/1.fdoc");
     reported.setTicket("job.fdseq", policy("psk:PrintInvalidSignaturesWithErrorReport"));
     TestJob job(reported, settings);
     CHECK(job.run() == "J(D(1.1 ))");

@@ -1,0 +1,208 @@
+"""Signed packages, and the ticket's policies for them."""
+import base64
+import random
+import re
+import unittest
+
+import harness
+from archives import archive_of, members_of, replaced
+from harness import Document, Job, rectangle, ticket
+from signing import DSIG, EXCLUSIVE, PACKAGE, TYPES, WITH_COMMENTS, key, policy, sign, xmlsec
+
+XPS = "http://schemas.microsoft.com/xps/2005/06"
+PAGE = "Documents/1/Pages/1.fpage"
+JOB_RELATIONSHIPS = "_rels/job.fdseq.rels"
+SIGNATURE = "signatures/1.psdsxs"
+
+
+def package(option="PrintOnlyValidSignatures", pages=1):
+    document = Document()
+    document.ticket = ticket(policy(option))
+    page = document.page(48, 48)
+    page.add(rectangle(8, 8, 40, 40))
+    # Ids whose order is not that of their numbers, an empty part, and one of a foreign type.
+    for i in range(11):
+        page.resource(f"/{i}.dict", f'<ResourceDictionary xmlns="{XPS}"/>')
+    for _ in range(1, pages):
+        document.page(48, 48).add(rectangle(8, 8, 40, 40))
+    document.parts["/empty.data"] = b""
+    document.parts["/notes.data"] = b"<notes b='1'  a='2'><!-- a note --></notes>"
+    foreign = b'<Default Extension="data" ContentType="application/xml"/></Types>'
+    return replaced(members_of(document), TYPES, b"</Types>", foreign)
+
+
+def element(members, name):
+    """The first one in the signature, with its tags."""
+    return re.search(f"<{name}[ >].*?</{name}>".encode(), members[SIGNATURE], re.S).group()
+
+
+def x509(certificate):
+    return b"<X509Certificate>" + base64.b64encode(certificate) + b"</X509Certificate>"
+
+
+def rsa_certificate(bits):
+    """As much of a certificate as leads to its key."""
+    def der(tag, *parts):
+        content = b"".join(parts)
+        return bytes([tag, 0x82]) + len(content).to_bytes(2, "big") + content
+
+    numbers = der(0x30, der(2, b"\0" + b"\xff" * (bits // 8)), der(2, b"\3"))
+    algorithm = der(0x30, der(6, bytes.fromhex("2a864886f70d010101")))
+    return der(0x30, der(0x30, der(2, b"\1"), der(0x30) * 4,
+                         der(0x30, algorithm, der(3, b"\0", numbers))))
+
+
+class Signatures(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.signed = sign(package(), as_xml=["notes.data"])
+
+    def printed(self, members):
+        job = Job(archive_of(members))
+        self.assertEqual((job.status, job.errors, len(job.sides)), (0, "", 1))
+
+    def refused(self, members, event):
+        job = Job(archive_of(members))
+        self.assertEqual((job.status, job.sides), (1, []))
+        self.assertIn(event, job.errors)
+
+    def changed(self, old, new, members=None):
+        return replaced(members or self.signed, SIGNATURE, old, new)
+
+    def test_what_standard_tools_sign_is_valid(self):
+        for options in [
+            {},
+            {"signer": key("dsa")},
+            {"key_info": False, "by_type": True},
+            {"key_info": False, "signer": key("dsa")},
+            {"form": WITH_COMMENTS, "as_xml": [PAGE, "notes.data"]},
+            {"form": EXCLUSIVE, "as_xml": [PAGE, "notes.data"]},
+        ]:
+            with self.subTest(**options):
+                members = sign(package(), **options)
+                self.printed(members)
+                self.refused(replaced(members, PAGE, b"M 8,8", b"M 9,8"),
+                             f"Digest mismatch on referenced part; uri: /{PAGE}")
+                self.refused(replaced(members, JOB_RELATIONSHIPS, b'"/job.xml"', b'"job.xml"'),
+                             f"Digest mismatch on referenced part; uri: /{JOB_RELATIONSHIPS}")
+                value = element(members, "SignatureValue")
+                other = value[:20] + (b"B" if value[20:21] == b"A" else b"A") + value[21:]
+                self.refused(self.changed(value, other, members), "Signature value does not verify")
+                comment = self.changed(b"in SignedInfo", b"changed", members)
+                if "form" in options:
+                    self.refused(comment, "Signature value does not verify")
+                else:
+                    self.printed(comment)
+
+    def test_what_a_signature_leaves_open_may_change(self):
+        members = self.changed(b"in the object", b"changed")
+        members = self.changed(b"<Manifest>", f"<Manifest  xmlns='{DSIG}'>".encode(), members)
+        members = self.changed(b"<SignatureValue>", b"<SignatureValue>\r\n <!-- -->\t", members)
+        members = self.changed(b"</Signature>", b"<Object><Any/></Object></Signature>", members)
+        others = b"".join(map(x509, [b"none", key("dsa").certificate, key("rsa", 1).certificate]))
+        members = self.changed(b"<X509Data>", b"<X509Data><X509SKI/>" + others, members)
+        members = replaced(members, "notes.data", b"b='1'  a='2'><!-- a note -->", b'a="2" b="1">')
+        members = replaced(members, JOB_RELATIONSHIPS, b" /></Rel",
+                           b'/>\n<Relationship Id="A" Type="u:other" Target="/notes.data"/></Rel')
+        self.printed(members)
+
+    def test_relationships_may_be_absent_or_chosen_by_target(self):
+        part = "Documents/1/_rels/1.fdoc.rels"
+        none = f'<Relationships xmlns="{PACKAGE}relationships"/>'.encode()
+        members = sign({**package(), part: none})
+        del members[part]
+        text = members[SIGNATURE].decode().replace("SourceId=", "Target=")
+        self.printed({**members, SIGNATURE: xmlsec(text, key(), {}).encode()})
+
+    def test_a_damaged_signature_is_not_valid(self):
+        whole, change = self.signed[SIGNATURE], self.changed
+        certificate = element(self.signed, "X509Certificate")
+        foreign = x509(key("rsa", 1).certificate)
+
+        def without(part):
+            return {name: data for name, data in self.signed.items() if name != part}
+
+        hidden = replaced(self.signed, "Documents/1/Pages/_rels/1.fpage.rels", b"<Relationship ",
+                          b'<Relationship xmlns="u:other" ')
+        for members, event in [
+            (change(b">2020<", b">2021<"), "Package object digest mismatch"),
+            (change(b"<?instruction?>", b""), "Package object digest mismatch"),
+            (change(b"<SignedInfo>", b"<SignedInfo> "), "Signature value does not verify"),
+            (change(certificate, foreign), "Signature value does not verify"),
+            (change(certificate, foreign * 8 + certificate), "does not verify"),
+            (change(certificate, x509(rsa_certificate(16384))), "Signature value does not verify"),
+            (change(certificate, x509(rsa_certificate(16392))), "no usable certificate"),
+            (change(certificate, x509(key().certificate[:300])), "no usable certificate"),
+            (change(certificate, b""), "no usable certificate"),
+            (change(b"</Signature>", b"</Object>"), "Expecting close for Signature"),
+            (change(b"</Signature>", b"</Signature><Signature/>"), "Element behind the root"),
+            (change(b"</Signature>", b""), "Unexpected EOF"),
+            (change(whole[whole.index(b"<Object"):], b"</Signature>"), "(idPackageObject) missing"),
+            (change(whole, b""), "encoding detection failed"),
+            (change(b"<Signature ", b"<!DOCTYPE a><Signature "), "Comment parse error"),
+            (change(element(self.signed, "SignatureValue"), b""), "SignatureValue missing"),
+            (change(b"</Signature>", element(self.signed, "Object") + b"</Signature>"),
+             "Multiple Object elements are not allowed"),
+            (change(b"<SignatureMethod", b"<CanonicalizationMethod/><SignatureMethod"),
+             "Multiple CanonicalizationMethod elements not allowed"),
+            (change(b'"#idPackageObject"', b'"#other"'), "Object reference missing"),
+            (change(b"#sha1", b"#sha256"), "Unsupported DigestMethod algorithm"),
+            (change(b"rsa-sha1", b"hmac-sha1"), "Unrecognized SignatureMethod algorithm"),
+            (change(b"</Transform><Transform ", b"</Transform><Transform Id='a' "), "[M6.13]"),
+            (change(b"?ContentType=", b""), "Content type missing from Reference URI"),
+            (replaced(self.signed, TYPES, b"application/xml", b"text/xml"), "not match stated"),
+            (without("empty.data"), "Referenced part not found"),
+            (without(SIGNATURE), "Could not open signature part"),
+            (replaced(self.signed, TYPES, b"xmlsignature+xml", b"other"),
+             "Invalid content type for DigitalSignature"),
+            (hidden, "Signature could not be validated"),
+        ]:
+            with self.subTest(event):
+                self.refused(members, event)
+
+    def test_every_signature_counts(self):
+        twice = sign(self.signed, key("dsa"), "2")
+        self.printed(twice)
+        self.refused(replaced(twice, "signatures/2.psdsxs", b">2020<", b">2021<"),
+                     "/signatures/2.psdsxs: Package object digest mismatch")
+
+    def test_the_order_of_members_and_pieces_changes_nothing(self):
+        generator = random.Random(1)
+        damaged = replaced(self.signed, PAGE, b"M 8,8", b"M 9,8")
+        for turn in range(8):
+            pieces = []
+            for name, data in (damaged if turn % 2 else self.signed).items():
+                cut = generator.randrange(len(data) + 1)
+                pieces.append((name + "/[0].piece", data[:cut]))
+                pieces.append((name + "/[1].last.piece", data[cut:]))
+            generator.shuffle(pieces)
+            with self.subTest(turn):
+                if turn % 2:
+                    self.refused(dict(pieces), "Digest mismatch on referenced part")
+                else:
+                    self.printed(dict(pieces))
+
+    def test_the_other_policies_print(self):
+        self.printed(package())  # without any signature
+        self.printed(replaced(sign(package("PrintInvalidSignatures")), PAGE, b"M 8,8", b"M 9,8"))
+        reported = sign(package("PrintInvalidSignaturesWithErrorReport"))
+        self.printed(reported)
+        job = Job(archive_of(replaced(reported, PAGE, b"M 8,8", b"M 9,8")))
+        self.assertEqual((job.status, len(job.sides)), (0, 1))
+        self.assertIn("Digest mismatch on referenced part", job.errors)
+
+    def test_discards_do_not_change_the_report(self):
+        members = package("PrintInvalidSignaturesWithErrorReport", pages=3)
+        members["a.dc"] = (
+            f'<DiscardControl xmlns="{XPS}/discard-control"><Discard Target="/0.dict" '
+            'SentinelPage="/Documents/1/Pages/3.fpage"/></DiscardControl>'
+        ).encode()
+        members = replaced(members, "_rels/.rels", b"<Relationship ", (
+            f'<Relationship Id="D" Type="{XPS}/discard-control" Target="/a.dc"/><Relationship '
+        ).encode())
+        job = Job(archive_of(sign(members)))
+        self.assertEqual((job.status, job.errors, len(job.sides)), (0, "", 3))
+
+
+if __name__ == "__main__":
+    harness.main()
