@@ -26,6 +26,7 @@ class CmmGamutBoundary {
     struct Match {
         CmmTriple device;   // within 0 to 255
         CmmTriple clipped;  // in 'Jab ': a and b within the gamut, J as it was asked for
+        bool inside;        // the colour is one of the gamut's as it stands
     };
 
     // A colour outside the gamut keeps its hue, and its lightness as far as there is any.

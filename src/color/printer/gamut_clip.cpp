@@ -52,19 +52,22 @@ class CmmGamutBoundary::Lookup {
           color_{gamut.lightness_.nearest(jab[0]), centred(jab[1]), centred(jab[2])} {}
 
     Match run() {
+        const CmmVector wanted{asked_, color_.a, color_.b};
         limitChroma();
         const bool nearlyNeutral = color_.chroma() < kNearlyNeutral;
         std::optional<size_t> found = clipToSurface();
         if (!found)
             found = containing();
+        const bool inside = found && color_ == wanted;
         if (!found)
             found = nearest(!nearlyNeutral);
         CmmTriple device = found ? mix(*found) : CmmTriple{};
-        const bool atEnd = std::abs(asked_ - gamut_.lightness_.low) < 0.1 ||
-                           std::abs(asked_ - gamut_.lightness_.high) < 0.1;
+        // At the ends of the gamut, and beyond them, white paper gets no stray ink.
+        const auto [low, high] = gamut_.lightness_;
+        const bool atEnd = asked_ < low + 0.1 || asked_ > high - 0.1;
         if (nearlyNeutral && atEnd && (device[0] < 3 || device[0] > 252))
             device.fill(device[0] < 3 ? 0 : 255);
-        return {device, {asked_, float(color_.a + 128), float(color_.b + 128)}};
+        return {device, {asked_, float(color_.a + 128), float(color_.b + 128)}, inside};
     }
 
   private:

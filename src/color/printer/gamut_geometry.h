@@ -9,6 +9,7 @@
 struct CmmVector {
     double j, a, b;
 
+    bool operator==(const CmmVector&) const = default;
     CmmVector operator+(const CmmVector& v) const { return {j + v.j, a + v.a, b + v.b}; }
     CmmVector operator-(const CmmVector& v) const { return {j - v.j, a - v.a, b - v.b}; }
     CmmVector operator*(double factor) const { return {j * factor, a * factor, b * factor}; }

@@ -1,6 +1,6 @@
 // Neugebauer's model: a colour is a mixture of the solid overprints, each by the area that it
 // covers. How much an ink covers is taken from its ramp, for X, Y and Z apart. On the way back each
-// three inks have a gamut, and a colour goes to the first of those that come nearest to it.
+// three inks have a gamut, and a colour goes to the first that holds it, or else to the nearest.
 #include "color/printer/many_inks.h"
 
 #include <algorithm>
@@ -125,18 +125,22 @@ std::vector<Subset> subsetsOf(const Neugebauer& forward, size_t inks) {
     return subsets;
 }
 
-Inks CmmPrinterModelNInverse(std::span<const Subset> subsets, const CmmTriple& jab) {
+// Outside all gamuts, what counts is the colour that each would really print.
+Inks CmmPrinterModelNInverse(const Neugebauer& forward, std::span<const Subset> subsets,
+                             const CmmTriple& jab) {
     Inks best{};
     float least = INFINITY;
     for (const Subset& subset : subsets) {
-        const auto [amounts, clipped] = subset.gamut->lookUp(jab);
-        const float a = clipped[1] - jab[1], b = clipped[2] - jab[2], error = a * a + b * b;
-        if (error < least || &subset == &subsets.front()) {
-            best = subset.spread(amounts);
+        const CmmGamutBoundary::Match match = subset.gamut->lookUp(jab);
+        const Inks inks = subset.spread(match.device);
+        if (match.inside)
+            return inks;
+        const CmmTriple printed = CmmJabOf(forward(inks));
+        const float error = std::hypot(printed[0] - jab[0], printed[1] - jab[1], printed[2] - jab[2]);
+        if (error < least) {
+            best = inks;
             least = error;
         }
-        if (least == 0)
-            break;
     }
     return best;
 }
@@ -164,6 +168,6 @@ CmmStatus CmmPrinterModelNCreate(CmmPrinterModel& model, const CmmWcsDevice& dev
     if (subsets.empty())
         return CMM_INVALID;
     model.stage = CmmModelStageCreate<3, CMM_MAX_PRINTER_INKS>(
-        [subsets](const CmmTriple& jab) { return CmmPrinterModelNInverse(subsets, jab); }, 3, inks);
+        [=](const CmmTriple& jab) { return CmmPrinterModelNInverse(forward, subsets, jab); }, 3, inks);
     return CMM_OK;
 }
