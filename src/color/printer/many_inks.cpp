@@ -136,7 +136,8 @@ Inks CmmPrinterModelNInverse(const Neugebauer& forward, std::span<const Subset> 
         if (match.inside)
             return inks;
         const CmmTriple printed = CmmJabOf(forward(inks));
-        const float error = std::hypot(printed[0] - jab[0], printed[1] - jab[1], printed[2] - jab[2]);
+        const float error =
+            std::hypot(printed[0] - jab[0], printed[1] - jab[1], printed[2] - jab[2]);
         if (error < least) {
             best = inks;
             least = error;
@@ -168,6 +169,7 @@ CmmStatus CmmPrinterModelNCreate(CmmPrinterModel& model, const CmmWcsDevice& dev
     if (subsets.empty())
         return CMM_INVALID;
     model.stage = CmmModelStageCreate<3, CMM_MAX_PRINTER_INKS>(
-        [=](const CmmTriple& jab) { return CmmPrinterModelNInverse(forward, subsets, jab); }, 3, inks);
+        [=](const CmmTriple& jab) { return CmmPrinterModelNInverse(forward, subsets, jab); }, 3,
+        inks);
     return CMM_OK;
 }
