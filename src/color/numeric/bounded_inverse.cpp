@@ -8,6 +8,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 #include "color/numeric/solve.h"
 
@@ -99,15 +100,39 @@ class Search {
         return slopes;
     }
 
-    // Whether the way down is flat or leads out of the box, for every input.
+    // Whether an input is at a bound, and the direction leads beyond it.
+    bool blocked(size_t i, const Vector& direction) const {
+        return (at_.x[i] == inverse_.upper[i] && direction[i] > 0) ||
+               (at_.x[i] == inverse_.lower[i] && direction[i] < 0);
+    }
+
     bool stationary(const Vector& descent) const {
         for (size_t i = 0; i < descent.size(); i++) {
-            const bool high = at_.x[i] == inverse_.upper[i], low = at_.x[i] == inverse_.lower[i];
-            const bool blocked = (high && descent[i] > 0) || (low && descent[i] < 0);
-            if (!blocked && std::abs(descent[i]) > limits_.gradient)
+            if (!blocked(i, descent) && std::abs(descent[i]) > limits_.gradient)
                 return false;
         }
         return true;
+    }
+
+    // Blocked inputs are held one after the other, and the rest make up for them: a step that
+    // counted on their moving would only creep along the bound.
+    std::optional<Vector> stepAlongBounds(std::vector<Vector> slopes, Vector descent) {
+        std::optional<Vector> step = descent;
+        for (bool solved = false; step;) {
+            size_t i = 0;
+            while (i < descent.size() && !blocked(i, *step))
+                i++;
+            if (i < descent.size()) {
+                std::ranges::fill(slopes[i], 0.0);
+                descent[i] = (*step)[i] = 0;
+                solved = false;
+            } else if (!std::exchange(solved, true)) {
+                step = dampedStep(slopes, descent);
+            } else {
+                break;
+            }
+        }
+        return step;
     }
 
     // The damping grows ever faster until the system can be solved. None when it never can.
@@ -139,7 +164,7 @@ class Search {
             descent.push_back(dot(column, at_.residuals));
         if (stationary(descent))
             return false;
-        const std::optional<Vector> whole = dampedStep(slopes, descent);
+        const std::optional<Vector> whole = stepAlongBounds(slopes, descent);
         if (!whole)
             return false;
         Point next = inBox(moved(at_.x, 1, *whole));

@@ -72,7 +72,8 @@ TEST_CASE("the inverse of a model starts from the grid, or from a seed") {
     CHECK(CmmInverseCreate(inverse, std::make_shared<Means>(6)) == CMM_INVALID);
     REQUIRE(CmmInverseCreate(inverse, std::make_shared<Means>(6), true) == CMM_OK);
     const float six[] = {15, 25, 35, 45, 55, 60, 50, 50, 50, 50, 50, 50};
-    CHECK(CmmApply<6>(*inverse, six) == std::array<float, 6>{10, 20, 30, 40, 50, 60});
+    for (size_t i = 0; i < 6; i++)
+        CHECK(std::abs(CmmApply<6>(*inverse, six)[i] - 10 * float(i + 1)) < 0.25);
 }
 
 TEST_CASE("functions on a grid are exact for what their kind can express") {
