@@ -33,6 +33,26 @@ template <class Number>
     return !(r.x0 < r.x1 && r.y0 < r.y1);
 }
 
+// No edge is infinite or not a number.
+[[nodiscard]] constexpr bool cmnRectIsFinite(const cmnRect& r) {
+    const auto isFinite = [](float edge) { return edge >= -FLT_MAX && edge <= FLT_MAX; };
+    return isFinite(r.x0) && isFinite(r.y0) && isFinite(r.x1) && isFinite(r.y1);
+}
+
+// Each begins before the other ends, along both axes: those that only touch don't meet.
+template <class Number>
+[[nodiscard]] constexpr bool cmnRectMeets(const cmnRectOf<Number>& a, const cmnRectOf<Number>& b) {
+    return a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1;
+}
+
+// No edge of inner lies beyond that of outer.
+template <class Number>
+[[nodiscard]] constexpr bool cmnRectHolds(const cmnRectOf<Number>& outer,
+                                          const cmnRectOf<Number>& inner) {
+    return outer.x0 <= inner.x0 && outer.y0 <= inner.y0 && inner.x1 <= outer.x1 &&
+           inner.y1 <= outer.y1;
+}
+
 // The common part of a and b; inverted (thus empty) when they have none.
 template <class Number>
 [[nodiscard]] constexpr cmnRectOf<Number> cmnRectIntersectTo(const cmnRectOf<Number>& a,
@@ -66,6 +86,13 @@ template <class Number>
 }
 [[nodiscard]] constexpr float cmnRectHeight(const cmnRect& r) {
     return r.y1 - r.y0;
+}
+
+// Of pixels; 0 for an empty rectangle.
+[[nodiscard]] constexpr uint64_t cmnRectArea(const cmnRectInt& r) {
+    return cmnRectIsEmpty(r) ? 0
+                             : static_cast<uint64_t>(int64_t{r.x1} - r.x0) *
+                                   static_cast<uint64_t>(int64_t{r.y1} - r.y0);
 }
 
 // Conversions to pixels. Edges saturate at the ends of the 32-bit range; an empty rectangle gives
@@ -105,10 +132,8 @@ template <class Number>
 // Whether r, its edges rounded to nearest (or outwards), has a pixel in common with pixels. An
 // empty r has none.
 [[nodiscard]] constexpr bool cmnRectOverlaps(const cmnRect& r, const cmnRectInt& pixels) {
-    const cmnRectInt own = cmnRectRoundNearest(r);
-    return own.x0 < pixels.x1 && own.x1 > pixels.x0 && own.y0 < pixels.y1 && own.y1 > pixels.y0;
+    return cmnRectMeets(cmnRectRoundNearest(r), pixels);
 }
 [[nodiscard]] constexpr bool cmnRectRoundOutOverlaps(const cmnRect& r, const cmnRectInt& pixels) {
-    const cmnRectInt own = cmnRectRoundOut(r);
-    return own.x0 < pixels.x1 && own.x1 > pixels.x0 && own.y0 < pixels.y1 && own.y1 > pixels.y0;
+    return cmnRectMeets(cmnRectRoundOut(r), pixels);
 }

@@ -1,7 +1,10 @@
 // Dashes: the pattern is laid along a line, and each dash is stroked as a line of its own, with the
 // corners that it passes. In a closed line the dash that runs over its first point is one dash.
+// Where a line cannot be seen, whole rounds of the pattern are skipped.
 
 #include "geometry/dashes.h"
+
+#include "geometry/edges.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,16 +12,29 @@
 namespace {
 
 constexpr double kDashesMax = 1e6;
+constexpr double kFinestPattern = 0.25;  // in pixels
 
 double distance(cmnVec2 a, cmnVec2 b) {
     const double dx = double{b.x} - a.x, dy = double{b.y} - a.y;
     return std::sqrt(dx * dx + dy * dy);
 }
 
+// How far from its line a dash may reach.
+float reachOf(const xamlPen_t& pen) {
+    constexpr float squareCap = 1.5f;
+    return pen.thickness / 2 *
+           (pen.lineJoin == xamlJoinMiter ? pen.miterLimit + squareCap : squareCap);
+}
+
 }  // namespace
 
-xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale)
-    : outliner_(context, pen, scale), pen_(pen), dash_(context.dash) {
+xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale,
+                         const cmnRect& visible)
+    : outliner_(context, pen, scale),
+      pen_(pen),
+      scale_(scale),
+      near_(cmnRectInflate(visible, reachOf(pen))),
+      dash_(context.dash) {
     dash_.clear();
     if (!pen.isDashed())
         return;
@@ -32,7 +48,7 @@ xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float sc
 }
 
 bool xamlStroker::isDrawable(std::span<const StrokePoint> line, bool closed) const {
-    if (!(total_ > 0) || !std::isfinite(total_) || !std::isfinite(offset_))
+    if (!(total_ * scale_ >= kFinestPattern) || !std::isfinite(total_) || !std::isfinite(offset_))
         return false;
     double length = closed ? distance(line.back().at, line[0].at) : 0;
     float farthest = 0;
@@ -53,6 +69,12 @@ void xamlStroker::restart() {
     switches_ = 0;
 }
 
+void xamlStroker::nextPiece() {
+    ++switches_;
+    piece_ = piece_ + 1 < pieces_.size() ? piece_ + 1 : 0;
+    left_ = pieces_[piece_];
+}
+
 void xamlStroker::begin(cmnVec2 at, xamlCap startCap) {
     dash_.clear();
     dash_.push_back({at, true, false, false});
@@ -65,10 +87,15 @@ void xamlStroker::add(const StrokePoint& point) {
 }
 
 void xamlStroker::end(xamlCap endCap) {
-    if (dash_.size() == 1)
-        outliner_.dot(dash_[0].at, direction_, startCap_, endCap);
-    else if (!dash_.empty())
-        outliner_.open(dash_, startCap_, endCap);
+    cmnRect box = cmnRectEmpty;
+    for (const StrokePoint& point : dash_)
+        box = cmnRectUnion(box, {point.at.x, point.at.y, point.at.x, point.at.y});
+    if (!dash_.empty() && cmnRectMeets(box, near_)) {
+        if (dash_.size() == 1)
+            outliner_.dot(dash_[0].at, direction_, startCap_, endCap);
+        else
+            outliner_.open(dash_, startCap_, endCap);
+    }
     dash_.clear();
 }
 
@@ -77,22 +104,27 @@ void xamlStroker::follow(const StrokePoint& from, const StrokePoint& to, bool st
     const double x = (double{to.at.x} - from.at.x) / length;
     const double y = (double{to.at.y} - from.at.y) / length;
     direction_ = {static_cast<float>(x), static_cast<float>(y)};
+    const auto pointAt = [&](double at) {
+        return cmnVec2{static_cast<float>(from.at.x + x * at),
+                       static_cast<float>(from.at.y + y * at)};
+    };
+    const xamlLinePart seen = xamlLineInside(from.at, to.at, near_);
     double at = 0;
     while (length - at > left_) {
         at += left_;
-        const cmnVec2 point{static_cast<float>(from.at.x + x * at),
-                            static_cast<float>(from.at.y + y * at)};
         if (inDash()) {
-            add({point, true, false, false});
+            add({pointAt(at), true, false, false});
             end(pen_.dashCap);
         }
-        ++switches_;
-        piece_ = piece_ + 1 < pieces_.size() ? piece_ + 1 : 0;
-        left_ = pieces_[piece_];
+        nextPiece();
         if (stopAtSwitch)
             return;
+        const double hidden =
+            (seen.isEmpty() || at > seen.to * length ? length : seen.from * length) - at;
+        if (hidden > total_)
+            at += std::floor(hidden / total_) * total_;
         if (inDash())
-            begin(point, pen_.dashCap);
+            begin(pointAt(at), pen_.dashCap);
     }
     left_ -= length - at;
     add(to);
@@ -108,6 +140,12 @@ void xamlStroker::open(std::span<const StrokePoint> line, xamlCap startCap, xaml
         begin(line[0].at, startCap);
     for (size_t i = 1; i < line.size(); ++i)
         follow(line[i - 1], line[i]);
+    // A gap that ends with the line still has the dot behind it.
+    if (!inDash() && left_ <= total_ * 1e-4) {
+        nextPiece();
+        if (left_ == 0)
+            begin(line.back().at, pen_.dashCap);
+    }
     end(endCap);
 }
 

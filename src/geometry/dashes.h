@@ -7,11 +7,12 @@
 // Strokes lines with a pen, solid or in dashes.
 class xamlStroker {
   public:
-    xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale);
+    // Dashes that cannot reach into `visible`, in the units of the lines, are left out.
+    xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale, const cmnRect& visible);
 
     // As xamlStrokeFill. The pattern begins anew with each line. A pattern that cannot be drawn (no
-    // length, negative or endless pieces, finer than the coordinates, or over a million dashes) is
-    // drawn solid.
+    // length, negative or endless pieces, far finer than a pixel, finer than the coordinates, or
+    // over a million dashes) is drawn solid.
     void open(std::span<const StrokePoint> line, xamlCap startCap, xamlCap endCap);
     void closed(std::span<const StrokePoint> line);
     xamlStrokeFill& outliner() { return outliner_; }
@@ -25,12 +26,15 @@ class xamlStroker {
     void restart();
     // Takes the pattern along a line, or only as far as its next switch between dash and gap.
     void follow(const StrokePoint& from, const StrokePoint& to, bool stopAtSwitch = false);
+    void nextPiece();
     void begin(cmnVec2 at, xamlCap startCap);
     void add(const StrokePoint& point);
     void end(xamlCap endCap);
 
     xamlStrokeFill outliner_;
     const xamlPen_t& pen_;
+    const float scale_;
+    const cmnRect near_;                    // nothing on a line outside of it can be seen
     xamlShape::Vector<StrokePoint>& dash_;  // the one being drawn, or empty
     xamlCap startCap_ = xamlCapFlat;        // of that
     cmnVec2 direction_;                     // of the line being followed

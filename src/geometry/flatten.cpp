@@ -24,10 +24,6 @@ constexpr int kHalvings = 24;
 constexpr size_t kCurvePointsMax = 100'000;
 constexpr double kDegree = 3.14159265358979323846 / 180;
 
-bool isFinite(const cmnRect& r) {
-    return std::isfinite(r.x0) && std::isfinite(r.y0) && std::isfinite(r.x1) && std::isfinite(r.y1);
-}
-
 cmnVec2 direction(cmnVec2 from, cmnVec2 to) {
     return cmnVec2Normalize({to.x - from.x, to.y - from.y});
 }
@@ -123,7 +119,7 @@ Flattener::Flattener(FlattenContext& context, const cmnMatrix& toDevice, float r
     hasHidden_ = toDevice.invert(&back);
     if (hasHidden_) {
         back.transformRect(&visible_);
-        hasHidden_ = isFinite(visible_);
+        hasHidden_ = cmnRectIsFinite(visible_);
     }
 }
 
@@ -342,6 +338,15 @@ FlattenContext::FlattenContext(const cfgBase& configuration)
     : granularity(configuration.flattenGranularity(2)),
       doubledCurvePoints(configuration.flattenCurvesEnabled() &&
                          !configuration.flattenStrokesEnabled()) {}
+
+cmnRect FlattenContext::visibleUnder(const cmnMatrix& toDevice) const {
+    cmnMatrix back;
+    if (visibleArea == cmnRectUnbounded || !toDevice.invert(&back))
+        return cmnRectUnbounded;
+    cmnRect visible = visibleArea;
+    back.transformRect(&visible);
+    return cmnRectIsFinite(visible) ? visible : cmnRectUnbounded;
+}
 
 void xamlPathGen::refuse() {
     cmnErrorLog::Add(5, 1, cmnRecordAndThrow, "xamlPathGen::newPoint",

@@ -35,6 +35,10 @@ struct FlattenContext {
     // The part of the device that is rendered. Curves far outside are flattened coarsely.
     cmnRect visibleArea = cmnRectUnbounded;
 
+    // A box around the visible area in the units from which the matrix leads to the device;
+    // cmnRectUnbounded where numbers cannot tell.
+    cmnRect visibleUnder(const cmnMatrix& toDevice) const;
+
     // In device pixels.
     uint32_t tolerance() const {
         return xamlToleranceFromGranularity(granularity, xRes < yRes ? xRes : yRes);

@@ -16,10 +16,6 @@ namespace {
 constexpr float pi = std::numbers::pi_v<float>;
 constexpr double degree = std::numbers::pi / 180;
 
-bool isFinite(const cmnRect& r) {
-    return std::isfinite(r.x0) && std::isfinite(r.y0) && std::isfinite(r.x1) && std::isfinite(r.y1);
-}
-
 void extend(cmnRect& r, cmnVec2 p) {
     r = cmnRectUnion(r, cmnRect{p.x, p.y, p.x, p.y});
 }
@@ -174,11 +170,9 @@ xamlGeometry::xamlGeometry(const xamlGeometry& other)
 
 xamlGeometry::xamlGeometry(const xamlGeometry& other, xamlStClone& walker)
     : xamlNode(other), fillRule(other.fillRule), bounds_(other.bounds_) {
-    if (other.transform)
-        transform = cmnRef<xamlMatrix>::adopt(static_cast<xamlMatrix*>(
-            xamlResolveAgain(*other.transform, walker, xamlResourceClass::Matrix,
-                             "xamlGeometry::xamlGeometry", "Unable to resolve transform resource")
-                .detach()));
+    transform =
+        xamlResolveAgain(other.transform.get(), walker, xamlResourceClass::Matrix,
+                         "xamlGeometry::xamlGeometry", "Unable to resolve transform resource");
     xamlWithMemory("xamlGeometry::xamlGeometry", [&] { shape = other.shape; });
 }
 
@@ -217,7 +211,7 @@ cmnRect xamlGeometry::localBounds(const cmnMatrix& matrix, const cmnRect& clip) 
             bounds_ = cmnRectUnion(bounds_, own);
         }
         all.transformRect(&bounds_);
-        if (!isFinite(bounds_))
+        if (!cmnRectIsFinite(bounds_))
             bounds_ = cmnRectEmpty;
     }
     cmnRectIntersect(&bounds_, clip);

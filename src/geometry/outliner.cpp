@@ -6,8 +6,9 @@
 // turn the same way, so that the non-zero rule covers their union wherever the stroke overlaps
 // itself.
 //
-// At the inner side of a corner the two offset lines meet, or, when a line is too short for that,
-// the outline takes the way over the corner itself, which is that of the two rectangles.
+// At the inner side of a corner the outline takes the way over the corner itself, which is that of
+// the two rectangles, or the shortcut to where the two offset lines meet. The shortcut takes one
+// turn away from a kite, so both rectangles must hold that, and no other corner may take it, too.
 
 #include "geometry/outliner.h"
 
@@ -80,7 +81,7 @@ void xamlStrokeFill::cap(cmnVec2 at, cmnVec2 facing, xamlCap kind) {
     left_.push_back(along(end, normal(facing), -half_));
 }
 
-void xamlStrokeFill::join(const StrokePoint& vertex, const Edge& before, const Edge& after) {
+void xamlStrokeFill::join(const StrokePoint& vertex, const Edge& before, Edge& after) {
     const cmnVec2 d0 = before.direction, d1 = after.direction, at = vertex.at;
     const cmnVec2 n0 = normal(d0), n1 = normal(d1);
     if (cmnVec2Equal(d0, d1)) {
@@ -95,7 +96,10 @@ void xamlStrokeFill::join(const StrokePoint& vertex, const Edge& before, const E
     const float inner = leftIsInner ? half_ : -half_;
     Points &innerSide = leftIsInner ? left_ : right_, &outerSide = leftIsInner ? right_ : left_;
 
-    if (turn > 1e-4f && std::fabs(cross) * half_ <= turn * std::min(before.length, after.length)) {
+    // Along either line the kite is h tan(angle / 2) long, or h sin(angle) where that is more.
+    const float kite = turn > 1e-4f ? std::fabs(cross) * half_ / std::min(turn, 1.0f) : INFINITY;
+    if (kite <= std::min(before.room, after.room)) {
+        after.room -= kite;
         innerSide.push_back(along(at, bisector, inner / turn));
     } else {
         innerSide.insert(innerSide.end(), {along(at, n0, inner), at, along(at, n1, inner)});
@@ -150,7 +154,7 @@ void xamlStrokeFill::open(std::span<const StrokePoint> line, xamlCap startCap, x
     Edge before = edge(line[0].at, line[1].at);
     cap(line[0].at, cmnVec2Negate(before.direction), startCap);
     for (size_t i = 1; i + 1 < line.size(); ++i) {
-        const Edge after = edge(line[i].at, line[i + 1].at);
+        Edge after = edge(line[i].at, line[i + 1].at);
         join(line[i], before, after);
         before = after;
     }
@@ -164,7 +168,7 @@ void xamlStrokeFill::closed(std::span<const StrokePoint> line) {
     right_.clear();
     Edge before = edge(line.back().at, line[0].at);
     for (size_t i = 0; i < line.size(); ++i) {
-        const Edge after = edge(line[i].at, line[i + 1 < line.size() ? i + 1 : 0].at);
+        Edge after = edge(line[i].at, line[i + 1 < line.size() ? i + 1 : 0].at);
         join(line[i], before, after);
         before = after;
     }

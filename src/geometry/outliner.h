@@ -25,12 +25,12 @@ class xamlStrokeFill {
     using Points = xamlShape::Vector<cmnVec2>;
     struct Edge {
         cmnVec2 direction;
-        float length;
+        float room;  // its length, less what the corner at its start has taken
     };
 
     static Edge edge(cmnVec2 from, cmnVec2 to);
     void cap(cmnVec2 at, cmnVec2 facing, xamlCap kind);
-    void join(const StrokePoint& vertex, const Edge& before, const Edge& after);
+    void join(const StrokePoint& vertex, const Edge& before, Edge& after);
     void outerJoin(Points& side, const StrokePoint& vertex, cmnVec2 from, cmnVec2 to, cmnVec2 tip,
                    const Edge& before, const Edge& after);
     void arc(Points& out, cmnVec2 center, cmnVec2 from, double angle);

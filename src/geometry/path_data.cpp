@@ -501,7 +501,10 @@ void xamlGeometry::ParseRscRefAbbrGeomF(xamlStParse& walker, std::u16string_view
                                         cmnRef<xamlGeometry>& out) {
     const std::u16string_view text = cmnTrim(value);
     if (text.starts_with(u'{')) {
-        xamlParseRscRef<xamlGeometry, xamlResourceClass::Geometry>(walker, text, out);
+        constexpr xamlUnresolved event{"xamlGeometry::ParseRscRefAbbrGeomF",
+                                       "%ls[%u]: Failed to resolve named geometry; nm: %ls", 5, 2};
+        out =
+            xamlAs<xamlGeometry>(xamlFindRscRef(walker, text, xamlResourceClass::Geometry, event));
         return;
     }
     xamlFillRule fillRule = xamlEvenOdd;

@@ -85,7 +85,7 @@ TEST_CASE("each mistake has its message") {
         {u"M 0,0 A 10,-1 0 0 1 5,5", "Arc size cannot be negative: sz: (10,-1)"},
         {u"M 0,0 A 10,10 0 2 1 5,5", "Unrecognized large Arc value; val: 2"},
         {u"M 0,0 A 10,10 0 1 x 5,5", "Failed to parse Arc sweep direction"},
-        {u"{StaticResource None}", "Failed to resolved resource; nm: None"},
+        {u"{StaticResource None}", "Failed to resolve named geometry; nm: None"},
     };
     for (const auto& c : cases) {
         xamlTestParse parse;

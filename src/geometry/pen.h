@@ -27,6 +27,7 @@ struct xamlPen_t {
     float miterLimit = 10;         // longest miter, from the vertex, in half thicknesses
     float thickness = 1;           // in the geometry's units
     uint32_t deviceThickness = 0;  // of a thin stroke, in device pixels; 0: not computed
+    float pixelAspect = 1;  // along the finer axis of the device it is so many times as thick
     xamlCap dashCap = xamlCapFlat;
     xamlCap endCap = xamlCapFlat;
     xamlCap startCap = xamlCapFlat;

@@ -86,11 +86,11 @@ void strokeFigure(const xamlShape& shape, const xamlFigure_t& figure, const xaml
 }  // namespace
 
 bool xamlStrokeOutline(const xamlGeometry& source, const xamlPen_t& pen, float scale,
-                       FlattenContext& context, xamlGeometry& target) {
+                       FlattenContext& context, xamlGeometry& target, const cmnRect& visible) {
     if (!(pen.thickness > 0))
         return false;
     return xamlWithMemory("xamlStrokeOutline", [&] {
-        xamlStroker stroker(context, pen, scale);
+        xamlStroker stroker(context, pen, scale, visible);
         for (const xamlFigure_t& figure : source.shape.figures)
             strokeFigure(source.shape, figure, pen, context.line, stroker);
         if (!stroker.outliner().sink().toGeometry(target))

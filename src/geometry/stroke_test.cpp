@@ -92,7 +92,19 @@ TEST_CASE("strokes of straight lines are exact") {
     pen.dashes = {0, 2};
     CHECK(stroked(u"M 0,10 L 100,10", pen).count() == 0);
     pen.dashCap = pen.startCap = pen.endCap = xamlCapSquare;
-    CHECK(stroked(u"M 4,10 L 100,10", pen).count() == 12 * 16);  // a square every 8 units
+    CHECK(stroked(u"M 4,10 L 100,10", pen).count() ==
+          13 * 16);  // a square every 8 units, both ends too
+}
+
+TEST_CASE("a pen thicker than a small closed figure leaves no hole") {
+    xamlPen_t pen;
+    pen.thickness = 96;
+    pen.lineJoin = xamlJoinRound;
+    for (const std::u16string_view data :
+         {u"M 90,90 h 60 v 60 h -60 z", u"M 120,80 L 160,120 120,160 80,120 z",
+          u"M 90,120 a 30,30 0 0 1 60,0 a 30,30 0 0 1 -60,0 z",
+          u"M 90,120 c 0,-40 60,-40 60,0 c 0,40 -60,40 -60,0 z"})
+        CHECK(stroked(data, pen).part(70, 70, 100, 100).count() == 100 * 100);
 }
 
 TEST_CASE("long miters are cut at the limit") {

@@ -20,29 +20,20 @@ namespace {
 // nothing is left.
 bool cutFar(const cmnRectInt& rect, cmnVec2& p, cmnVec2& q) {
     constexpr double far = 65536;
-    const double low[] = {rect.x0 - far, rect.y0 - far}, high[] = {rect.x1 + far, rect.y1 + far};
-    const double from[] = {p.x, p.y}, way[] = {double{q.x} - p.x, double{q.y} - p.y};
-    double t0 = 0, t1 = 1;
-    for (int i = 0; i < 2; ++i) {
-        if (way[i] == 0) {
-            if (from[i] < low[i] || from[i] > high[i])
-                return false;
-            continue;
-        }
-        const double a = (low[i] - from[i]) / way[i], b = (high[i] - from[i]) / way[i];
-        t0 = std::max(t0, std::min(a, b));
-        t1 = std::min(t1, std::max(a, b));
-    }
-    if (!(t0 <= t1))
+    const cmnRect box{static_cast<float>(rect.x0 - far), static_cast<float>(rect.y0 - far),
+                      static_cast<float>(rect.x1 + far), static_cast<float>(rect.y1 + far)};
+    const xamlLinePart part = xamlLineInside(p, q, box);
+    if (part.isEmpty())
         return false;
+    const double from[] = {p.x, p.y}, way[] = {double{q.x} - p.x, double{q.y} - p.y};
     const auto at = [&](double t) {
         return cmnVec2{static_cast<float>(from[0] + way[0] * t),
                        static_cast<float>(from[1] + way[1] * t)};
     };
-    if (t1 < 1)
-        q = at(t1);
-    if (t0 > 0)
-        p = at(t0);
+    if (part.to < 1)
+        q = at(part.to);
+    if (part.from > 0)
+        p = at(part.from);
     return true;
 }
 
@@ -136,29 +127,24 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
     const float majorFactor = steep ? factors.y : factors.x;
     const float minorFactor = steep ? factors.x : factors.y;
     Pixels pixels(mask, rect, steep);
-    const Range whole{cmnRoundToInt(std::min(a.major, b.major)),
-                      cmnRoundToInt(std::max(a.major, b.major) + 1)};
-
-    const End &low = a.minor <= b.minor ? a : b, &high = a.minor <= b.minor ? b : a;
-    const int64_t first = cmnRoundToInt(low.minor), end = cmnRoundToInt(high.minor + 1);
-    if (end - first == 1) {
-        const double thickness = static_cast<double>(width) * minorFactor;
-        const double middle = a.major <= b.major ? a.minor : b.minor;
-        const int64_t side = cmnRoundToInt(middle - thickness / 2);
-        const int64_t sideEnd = side + static_cast<int64_t>(thickness);
-        for (int64_t i = std::max(side, pixels.minor().from);
-             i < std::min(sideEnd, pixels.minor().to); ++i)
-            pixels.run(i, whole);
-        return;
-    }
-    const double slope = (high.major - low.major) / (high.minor - low.minor);
+    // The line reaches half its width beyond the box of its ends, where the next line goes on.
+    const auto around = [width](double from, double to, float factor) {
+        const double thickness = static_cast<double>(width) * factor;
+        return Range{
+            cmnRoundToInt(std::min(from, to) - thickness / 2),
+            cmnRoundToInt(std::max(from, to) - thickness / 2) + static_cast<int64_t>(thickness)};
+    };
+    const Range whole = around(a.major, b.major, majorFactor);
+    const Range steps = around(a.minor, b.minor, minorFactor);
+    const bool isLevel = a.minor == b.minor;
+    const double slope = isLevel ? 0 : (b.major - a.major) / (b.minor - a.minor);
     const double half = halfRun(width, std::fabs(slope), majorFactor, minorFactor);
-    for (int64_t i = std::max(first, pixels.minor().from); i < std::min(end, pixels.minor().to);
-         ++i) {
-        const double middle = low.major + static_cast<double>(i - first) * slope;
-        const int64_t from = cmnRoundToInt(middle - half);
-        const int64_t to = from + cmnRoundToInt(2 * half + 1);
-        pixels.run(i, {std::max(from, whole.from), std::min(to, whole.to)});
+    for (int64_t i = std::max(steps.from, pixels.minor().from);
+         i < std::min(steps.to, pixels.minor().to); ++i) {
+        const double middle = a.major + (static_cast<double>(i) + 0.5 - a.minor) * slope;
+        pixels.run(i, isLevel ? whole
+                              : Range{std::max<int64_t>(cmnRoundToInt(middle - half), whole.from),
+                                      std::min<int64_t>(cmnRoundToInt(middle + half), whole.to)});
     }
 }
 

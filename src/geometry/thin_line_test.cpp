@@ -32,13 +32,20 @@ TEST_CASE("only stroked lines are drawn, the closing one of closed figures only"
 }
 
 TEST_CASE("wider lines and devices whose pixels are not square") {
-    CHECK(thin(u"M 3,1 L 3,3", 2, 6, 5).text() == "......\n..##..\n..##..\n..##..\n......\n");
-    CHECK(thin(u"M 1,3 L 3,3", 3, 5, 6).text() == ".....\n.....\n.###.\n.###.\n.###.\n.....\n");
+    CHECK(thin(u"M 3,1 L 3,3", 2, 6, 5).text() == "..##..\n..##..\n..##..\n..##..\n......\n");
+    CHECK(thin(u"M 1,3 L 3,3", 3, 5, 6).text() == ".....\n.....\n#####\n#####\n#####\n.....\n");
     CHECK(thin(u"M 3,1 L 3,3", 1, 6, 5, 192).text() == "......\n..##..\n..##..\n..##..\n......\n");
     // About as wide across the diagonal.
     const int covered = thin(u"M 20,20 L 180,180", 8, 200, 200).count();
     CHECK(covered > 161 * 11);
     CHECK(covered < 161 * 13);
+}
+
+TEST_CASE("wide lines keep their width where they are nearly level, and in corners") {
+    const Pixels line = thin(u"M 10,20 L 190,20.6", 6, 200, 40);
+    for (int x = 10; x < 190; ++x)
+        REQUIRE(line.part(x, 0, 1, 40).count() == 6);
+    CHECK(thin(u"M 10,10 H 40 V 30 H 10 Z", 6, 50, 40).count() == 36 * 26 - 24 * 14);
 }
 
 TEST_CASE("lines that come from far away cross the mask where they should, soon") {

@@ -146,15 +146,8 @@ cmnRect xamlStOptimize::iterator::visibleBounds() {
     size_t known = around;
     while (known > 0 && !levels_[known].visible)
         --known;
-    if (!levels_[known].visible) {
-        cmnRect visible = walker_.visibleArea;
-        cmnMatrix fromDevice;
-        if (visible == cmnRectUnbounded || !walker_.deviceMatrix.invert(&fromDevice))
-            visible = cmnRectUnbounded;
-        else
-            fromDevice.transformRect(&visible);
-        levels_[0].visible = visible;
-    }
+    if (!levels_[known].visible)
+        levels_[0].visible = walker_.visibleUnder(walker_.deviceMatrix);
     for (; known < around; ++known) {
         Level& inner = levels_[known + 1];
         cmnRect visible = *levels_[known].visible;

@@ -171,11 +171,6 @@ bool has(xamlNode& owner, Target target) {
     return false;
 }
 
-template <class Node>
-cmnRef<Node> as(cmnRef<xamlNode> node) {
-    return cmnRef<Node>::adopt(static_cast<Node*>(node.detach()));
-}
-
 void setTransform(xamlNode& owner, cmnRef<xamlMatrix> transform) {
     switch (owner.kind()) {
         case xamlKindGeometry:
@@ -197,17 +192,17 @@ void setTransform(xamlNode& owner, cmnRef<xamlMatrix> transform) {
 // The grammar has made sure that the value is of the property's class.
 void set(xamlNode& owner, Target target, cmnRef<xamlNode> value) {
     const auto setBrush = [&](xamlBrushRole role) {
-        static_cast<xamlElement&>(owner).brushes()[role] = as<xamlBrush>(std::move(value));
+        static_cast<xamlElement&>(owner).brushes()[role] = xamlAs<xamlBrush>(std::move(value));
     };
     switch (target) {
         case Target::Resources:
-            resourcesOf(owner) = as<xamlResourceDictionary>(std::move(value));
+            resourcesOf(owner) = xamlAs<xamlResourceDictionary>(std::move(value));
             break;
         case Target::Transform:
-            setTransform(owner, as<xamlMatrix>(std::move(value)));
+            setTransform(owner, xamlAs<xamlMatrix>(std::move(value)));
             break;
         case Target::Clip:
-            static_cast<xamlElement&>(owner).setClip(as<xamlGeometry>(std::move(value)));
+            static_cast<xamlElement&>(owner).setClip(xamlAs<xamlGeometry>(std::move(value)));
             break;
         case Target::Mask:
             setBrush(xamlRoleMask);
@@ -219,10 +214,10 @@ void set(xamlNode& owner, Target target, cmnRef<xamlNode> value) {
             setBrush(xamlRoleStroke);
             break;
         case Target::Data:
-            static_cast<xamlPath&>(owner).data = as<xamlGeometry>(std::move(value));
+            static_cast<xamlPath&>(owner).data = xamlAs<xamlGeometry>(std::move(value));
             break;
         case Target::Visual:
-            static_cast<xamlVisualBrush&>(owner).visual = as<xamlElement>(std::move(value));
+            static_cast<xamlVisualBrush&>(owner).visual = xamlAs<xamlElement>(std::move(value));
             break;
         case Target::Stops:
         case Target::None:
@@ -510,7 +505,7 @@ uint32_t Parser::endProperty(Frame& frame) {
         stops_.clear();
         return xmlContinue;
     }
-    if (!frame.node)
+    if (!frame.node && element.target != Target::Resources)
         return refuseEnd("%ls[%u]: %ls has no content", element.name);
     set(owner, element.target, std::move(frame.node));
     return xmlContinue;
@@ -532,12 +527,14 @@ uint32_t Parser::handOver(Frame& frame) {
         case Dictionary:
             if (!isWithinLimits(*frame.node))
                 return xmlFail;
-            if (!static_cast<xamlResourceDictionary&>(*above.node).add(std::move(frame.node)))
-                return refuseEnd("%ls[%u]: Failed to add resource to dictionary");
-            return xmlContinue;
+            if (static_cast<xamlResourceDictionary&>(*above.node).add(std::move(frame.node)))
+                return xmlContinue;
+            return refuseEnd(kElements[frame.state].belongs == Visual
+                                 ? "%ls(%u): Failed to add resource to dictionary"
+                                 : "%ls[%u]: Failed to add resource to dictionary");
         default:
             static_cast<xamlParent&>(*above.node)
-                .appendChild(as<xamlElement>(std::move(frame.node)));
+                .appendChild(xamlAs<xamlElement>(std::move(frame.node)));
             return xmlContinue;
     }
 }
@@ -563,14 +560,14 @@ bool Parser::isWithinLimits(xamlNode& node) {
 
 cmnRef<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& page,
                                                   bool headerOnly) {
-    return as<xamlFixedPage>(Parser(reader, page, nullptr, headerOnly)
-                                 .parse("%ls: Missing FixedPage element, or element not closed",
-                                        "xamlFactory::parseFixedPage"));
+    return xamlAs<xamlFixedPage>(Parser(reader, page, nullptr, headerOnly)
+                                     .parse("%ls: Missing FixedPage element, or element not closed",
+                                            "xamlFactory::parseFixedPage"));
 }
 
 cmnRef<xamlResourceDictionary> xamlFactory::parseResourceDictionary(xmlReader& reader,
                                                                     xamlDictionaryPart& part) {
-    return as<xamlResourceDictionary>(
+    return xamlAs<xamlResourceDictionary>(
         Parser(reader, part, &part, false)
             .parse("%ls: Missing ResourceDictionary element, or element not closed",
                    "xamlFactory::parseResourceDictionary"));

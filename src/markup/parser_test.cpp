@@ -95,7 +95,8 @@ TEST_CASE("markup outside of the grammar is refused with its reason") {
         {resources("<Canvas x:Key='a' Name='n'/>"), "may not have a Name attribute [M9.10]"},
         {"<Canvas x:Key='a'/>", "cannot have a Key outside a resource dictionary [M3.20]"},
         {resources("<Canvas x:Key='a'/><Canvas x:Key='a'/>"),
-         "Failed to add resource to dictionary"},
+         "/page(1): Failed to add resource to dictionary"},
+        {"<Path Fill='{StaticResource b}'/>", "Failed to resolve named brush; nm: b"},
         // An entry sees only those before it.
         {resources("<Path x:Key='a' Fill='{StaticResource b}'/>"), "b"},
         {resources("<Canvas x:Key='a'/>") + "<Canvas OpacityMask='{StaticResource a}'/>", "a"},
@@ -112,6 +113,12 @@ TEST_CASE("markup outside of the grammar is refused with its reason") {
     CHECK(!markup.parseWhole(
         "<ResourceDictionary xmlns='http://schemas.microsoft.com/xps/2005/06'/>"));
     CHECK(markup.events() == "/page[1]: Unexpected element; nm: ResourceDictionary\n");
+}
+
+TEST_CASE("resources may be missing from their property element") {
+    TestMarkup markup;
+    CHECK(markup.parse("<FixedPage.Resources/><Canvas><Canvas.Resources/><Path/></Canvas>"));
+    CHECK(markup.events() == "");
 }
 
 TEST_CASE("page sizes and boxes") {

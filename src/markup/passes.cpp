@@ -24,6 +24,10 @@ namespace {
 constexpr uint32_t kRewritten = xamlFeatureLinearGradient | xamlFeatureRadialGradient |
                                 xamlFeatureStroke | xamlFeatureBezier | xamlFeatureArc;
 
+// Levels of handlers. Objects are marked as large while they still are text and strokes.
+constexpr uint32_t kMarking = 1;
+constexpr uint32_t kRewriting = 2;
+
 cmnRect floating(const cmnRectInt& r) {
     return {static_cast<float>(r.x0), static_cast<float>(r.y0), static_cast<float>(r.x1),
             static_cast<float>(r.y1)};
@@ -73,12 +77,12 @@ void Passes::glyphPass() {
     if (black && black->code() == ptBlackTextOn)
         walker_.registerHandler(xamlOptiBlackText);
     if (job_.output.getLargeObjectLimits(largeObjects_.text, largeObjects_.stroke))
-        walker_.registerHandler(xamlStOptimize::OptiMarkLargeObjects, 1, &largeObjects_);
+        walker_.registerHandler(xamlStOptimize::OptiMarkLargeObjects, kMarking, &largeObjects_);
     // Text that becomes shapes must have done so before shapes are looked at; else one walk serves
     // both passes.
     const cfgBase& configuration = job_.configuration;
     if (configuration.glyphsVectorizeEnabled() || configuration.glyphsGreekEnabled()) {
-        walker_.registerHandler(xamlOptiGreekVectorize);
+        walker_.registerHandler(xamlOptiGreekVectorize, kRewriting);
         walker_.walk(root_);
         walker_.handlersClear();
     }
@@ -87,16 +91,15 @@ void Passes::glyphPass() {
 void Passes::shapePass() {
     const uint32_t features = root_.featureBits(true);
     if (features & (xamlFeatureBezier | xamlFeatureArc | xamlFeatureRadialGradient))
-        walker_.registerHandler(xamlOptiInstantiateShared);
-    uint64_t copied = 0;
-    walker_.registerHandler(xamlImageBrushToSolid);
-    walker_.registerHandler(xamlVisualBrushUnfold, 0, &copied);
-    walker_.registerHandler(xamlVisualBrushTinyTiles);
+        walker_.registerHandler(xamlOptiInstantiateShared, kRewriting);
+    walker_.registerHandler(xamlImageBrushToSolid, kRewriting);
+    walker_.registerHandler(xamlVisualBrushUnfold, kRewriting);
+    walker_.registerHandler(xamlVisualBrushTinyTiles, kRewriting);
     if (features & (xamlFeatureLinearGradient | xamlFeatureRadialGradient))
-        walker_.registerHandler(xamlGradientToTexture);
+        walker_.registerHandler(xamlGradientToTexture, kRewriting);
     if (features & xamlFeatureStroke)
-        walker_.registerHandler(xamlOptiStrokeToFill);
-    walker_.registerHandler(xamlOptiSolidMaskToOpacity);
+        walker_.registerHandler(xamlOptiStrokeToFill, kRewriting);
+    walker_.registerHandler(xamlOptiSolidMaskToOpacity, kRewriting);
     walker_.walk(root_);
     walker_.handlersClear();
 }

@@ -7,15 +7,6 @@ namespace {
 
 constexpr uint32_t kLeafSize = 8;
 
-bool overlap(const cmnRect& a, const cmnRect& b) {
-    return a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1;
-}
-
-bool holds(const cmnRect& outer, const cmnRect& inner) {
-    return outer.x0 <= inner.x0 && inner.x1 <= outer.x1 && outer.y0 <= inner.y0 &&
-           inner.y1 <= outer.y1;
-}
-
 }  // namespace
 
 RectIndex::RectIndex(std::vector<cmnRect> rects)
@@ -66,7 +57,7 @@ void RectIndex::take(const cmnRect& rect, std::vector<uint32_t>& found) {
         const uint32_t index = open.back();
         open.pop_back();
         const Node& node = nodes_[index];
-        if (node.present == 0 || !overlap(node.bounds, rect))
+        if (node.present == 0 || !cmnRectMeets(node.bounds, rect))
             continue;
         if (node.right) {
             open.push_back(node.right);
@@ -75,7 +66,7 @@ void RectIndex::take(const cmnRect& rect, std::vector<uint32_t>& found) {
         }
         for (uint32_t i = node.begin; i < node.end; ++i) {
             const uint32_t number = order_[i];
-            if (present_[number] && overlap(rects_[number], rect)) {
+            if (present_[number] && cmnRectMeets(rects_[number], rect)) {
                 remove(number);
                 found.push_back(number);
             }
@@ -103,7 +94,7 @@ bool RectIndex::anyHolds(const cmnRect& rect) const {
         const uint32_t index = open.back();
         open.pop_back();
         const Node& node = nodes_[index];
-        if (!holds(node.bounds, rect))
+        if (!cmnRectHolds(node.bounds, rect))
             continue;
         if (node.right) {
             open.push_back(node.right);
@@ -111,7 +102,7 @@ bool RectIndex::anyHolds(const cmnRect& rect) const {
             continue;
         }
         for (uint32_t i = node.begin; i < node.end; ++i)
-            if (holds(rects_[order_[i]], rect))
+            if (cmnRectHolds(rects_[order_[i]], rect))
                 return true;
     }
     return false;

@@ -100,7 +100,8 @@ struct TestSide : TestOutput {
 
 // Draws pages without colour management.
 struct TestDrawing {
-    TestDrawing(uint32_t width, uint32_t height) : side{0, 0, int32_t(width), int32_t(height)} {
+    TestDrawing(uint32_t width, uint32_t height, const cfgSettings& settings = {})
+        : configuration(settings), side{0, 0, int32_t(width), int32_t(height)} {
         log.activate();
         srgb.setBuiltIn(pntSpaceSrgb, xpsSignature("sRGB"), 3);
         colors.addProfile(&srgb);

@@ -10,7 +10,16 @@
 
 // Turns markup into pixels, with all passes that a page goes through.
 struct TestRender : TestDrawing {
-    TestRender(uint32_t width, uint32_t height) : TestDrawing(width, height) { resolution(96); }
+    TestRender(uint32_t width, uint32_t height, const cfgSettings& settings = {})
+        : TestDrawing(width, height, settings) {
+        resolution(96);
+    }
+
+    static cfgSettings withThinStrokes() {
+        cfgSettings settings;
+        settings.flattenThinStrokesEnabled = true;
+        return settings;
+    }
 
     void resolution(uint32_t dpi) {
         output.media.xRes = output.media.yRes = dpi;

@@ -5,11 +5,6 @@
 
 namespace {
 
-bool inside(const cmnRectInt& inner, const cmnRectInt& outer) {
-    return inner.x0 >= outer.x0 && inner.x1 <= outer.x1 && inner.y0 >= outer.y0 &&
-           inner.y1 <= outer.y1;
-}
-
 // The rectangle with its left edge moved down to a multiple of 32 pixels from the origin, where
 // the words of a band's masks begin.
 cmnRectInt alignLeft(cmnRectInt rect, int32_t origin) {
@@ -35,7 +30,7 @@ void pntClipStack::push(const cmnRectInt& rect) {
 }
 
 void pntClipStack::pushRect(const cmnRectInt& rect) {
-    if (!entries_.empty() && !cmnRectIsEmpty(rect) && inside(rect, entries_.back().rect))
+    if (!entries_.empty() && !cmnRectIsEmpty(rect) && cmnRectHolds(entries_.back().rect, rect))
         ++entries_.back().absorbed;
     else
         push(rect);

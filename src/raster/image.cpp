@@ -21,11 +21,6 @@ namespace {
 // What is given up first has the highest number; see also setPriorities().
 constexpr uint8_t kNativePriority = 112;
 
-bool contains(const cmnRectInt& outer, const cmnRectInt& inner) {
-    return outer.x0 <= inner.x0 && outer.y0 <= inner.y0 && outer.x1 >= inner.x1 &&
-           outer.y1 >= inner.y1;
-}
-
 }  // namespace
 
 pntImage::pntImage(const char16_t* name, uint32_t kind, opcPackage* package, pntColorMgr& colors,
@@ -158,9 +153,9 @@ bool pntImage::canMoveTo(const cmnRectInt& region) const {
 
 pntLockedBitmap pntImage::loadNative(const cmnRectInt& region) {
     deriveFormat();
-    if (native_ && !contains(native_->rect(), region) && canMoveTo(region)) {
+    if (native_ && !cmnRectHolds(native_->rect(), region) && canMoveTo(region)) {
         moveWindow(region.y0);
-    } else if (!native_ || !contains(native_->rect(), region)) {
+    } else if (!native_ || !cmnRectHolds(native_->rect(), region)) {
         const cmnRectInt window = windowFor(region);
         native_.reset();
         decodedFrom_ = decodedTo_ = 0;

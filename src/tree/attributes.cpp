@@ -380,14 +380,15 @@ void xamlAttribute_t::ParseLang(xamlStParse& walker, std::u16string_view value,
 }
 
 cmnRef<xamlNode> xamlFindRscRef(xamlStParse& walker, std::u16string_view value,
-                                xamlResourceClass wanted) {
-    constexpr const char* location = "xamlAttribute_t::ParseRscRef";
+                                xamlResourceClass wanted, const xamlUnresolved& event) {
     const std::u16string_view name = xamlParseStaticResource(cmnTrim(value));
     if (!name.data())
-        walker.fail(location, "%ls[%u]: Invalid resource reference format; ref: %ls", value);
+        walker.fail(event.location, "%ls[%u]: Invalid resource reference format; ref: %ls", value);
     xamlNode* node = walker.findResource(name);
-    if (!node || !xamlIsOfClass(*node, wanted))
-        walker.fail(location, "%ls[%u]: Failed to resolved resource; nm: %ls", name);
+    if (!node || !xamlIsOfClass(*node, wanted)) {
+        cmnErrorLog::Add(event.category, event.code, cmnRecordAndThrow, event.location,
+                         event.format, walker.part.name(), walker.line(), name);
+    }
     return cmnRef<xamlNode>::share(node);
 }
 

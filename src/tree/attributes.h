@@ -36,11 +36,17 @@ struct xamlAttribute_t {
 
 // A reference to a resource of a class, for xamlRow:
 //   xamlRow<&Record::mask, xamlParseRscRef<xamlBrush, xamlResourceClass::Brush>>(u"OpacityMask")
+struct xamlUnresolved {  // the event when there is no such resource
+    const char* location = "xamlAttribute_t::ParseRscRef";
+    const char* format = "%ls[%u]: Failed to resolved resource; nm: %ls";
+    uint32_t category = 2;
+    uint32_t code = 1;
+};
 cmnRef<xamlNode> xamlFindRscRef(xamlStParse& walker, std::u16string_view value,
-                                xamlResourceClass wanted);
+                                xamlResourceClass wanted, const xamlUnresolved& event = {});
 template <class Node, xamlResourceClass Wanted>
 void xamlParseRscRef(xamlStParse& walker, std::u16string_view value, cmnRef<Node>& out) {
-    out = cmnRef<Node>::adopt(static_cast<Node*>(xamlFindRscRef(walker, value, Wanted).detach()));
+    out = xamlAs<Node>(xamlFindRscRef(walker, value, Wanted));
 }
 
 // A row whose value goes through Parse(xamlStParse&, std::u16string_view, Field&) into a field.

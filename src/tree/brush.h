@@ -22,7 +22,7 @@ class xamlBrush : public xamlNode {
     // Renders the brush's alpha, as an element's opacity mask.
     void drawAsMask(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
                     pntBitmap& target);
-    // Makes the textures that drawing will need.
+    // See xamlElement::prepareTextures; no job calls it.
     virtual bool prepareTextures(xamlStDraw& /*walker*/) { return false; }
 
     // Adds the brush to an element's attributes: a reference to the resource, or a colour.

@@ -115,8 +115,7 @@ void xamlParent::cullOutside(const cmnRect& rect) {
     const cmnRect inside = cmnRectIntersectTo(deviceBounds(), rect);
     for (xamlElement *child = first_, *next; child; child = next) {
         next = child->next_;
-        const cmnRect& b = child->deviceBounds();
-        if (inside.x1 > b.x0 && inside.x0 < b.x1 && inside.y1 > b.y0 && inside.y0 < b.y1)
+        if (cmnRectMeets(inside, child->deviceBounds()))
             child->cullOutside(inside);
         else
             removeChild(*child);

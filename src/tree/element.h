@@ -42,7 +42,6 @@ class xamlElement : public xamlNode {
     bool isAnchored() const noexcept { return has(xamlAnchored); }
     // Marks the element, its content and that of its visual brushes as xamlOverlay.
     virtual void setBit18() { set(xamlOverlay); }
-    virtual void clearBit19Tree() { set(xamlMarked, false); }
 
     uint32_t featureBits(bool recompute = false) final;
     void setFeatureBits(uint32_t bits) noexcept { flags_ = (flags_ & ~0xFFFFu) | bits; }
@@ -54,10 +53,6 @@ class xamlElement : public xamlNode {
     // The integer bounds of the leaves that meet the clip join `bounds`, their feature bits `bits`.
     // Either may be null; without bounds every leaf counts.
     virtual void accumulateBounds(const cmnRectInt& clip, cmnRectInt* bounds, uint32_t* bits);
-    // Removes what lies outside the rectangle (device pixels).
-    virtual void cullOutside(const cmnRect& /*rect*/) {}
-    // The bounds again, from those of the children; cut to the clip.
-    virtual cmnRect updateBounds(const cmnRect& clip);
     // Cannot leave a mark on the page: singular transform, opacity 0 or nothing inside.
     virtual bool isInvisible(const cmnMatrix& transform) const;
 
@@ -65,8 +60,6 @@ class xamlElement : public xamlNode {
     // bitmap, the painted pixels are added to it, or taken out while the walker carves.
     virtual void draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
                       pntBitmap& target) = 0;
-    // Makes the textures that drawing will need; false when drawing has to do without.
-    virtual bool prepareTextures(xamlStDraw& /*walker*/) { return false; }
 
     virtual xamlGeometry* clip() const { return nullptr; }
     virtual void setClip(cmnRef<xamlGeometry> /*clip*/) {}
@@ -76,6 +69,18 @@ class xamlElement : public xamlNode {
     virtual void setOpacityMask(cmnRef<xamlBrush> /*mask*/) {}
     // All that the element paints with: opacity mask, fill and stroke. Some may be null.
     virtual std::span<xamlUse<xamlBrush>> brushes() { return {}; }
+
+    // For whoever edits a tree. No step of a printed page's way calls these: localBounds culls and
+    // measures there, and brushes make their textures as they draw.
+
+    // Takes xamlMarked off the element and all below it.
+    virtual void clearBit19Tree() { set(xamlMarked, false); }
+    // Removes what lies outside the rectangle (device pixels).
+    virtual void cullOutside(const cmnRect& /*rect*/) {}
+    // The bounds again, from those of the children; cut to the clip.
+    virtual cmnRect updateBounds(const cmnRect& clip);
+    // Makes the textures that drawing will need; false when drawing has to do without.
+    virtual bool prepareTextures(xamlStDraw& /*walker*/) { return false; }
 
   protected:
     explicit xamlElement(xamlKind kind) noexcept : xamlNode(kind) {}

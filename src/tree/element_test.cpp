@@ -92,9 +92,9 @@ TEST_CASE("resources are found in the innermost scope, and by copies of their di
     const cmnRef<xamlNode> copied = outer->copy();
     const xamlScope third(walker, static_cast<xamlResourceDictionary*>(copied.get()));
     const cmnRef<xamlNode> again =
-        xamlResolveAgain(*original, walker, xamlResourceClass::Matrix, "here", "Failed");
+        xamlResolveAgain(original, walker, xamlResourceClass::Matrix, "here", "Failed");
     CHECK((again.get() != original && scaleOf(again.get()) == 2));
-    CHECK_THROWS_AS(xamlResolveAgain(*original, walker, xamlResourceClass::Brush, "here", "Failed"),
+    CHECK_THROWS_AS(xamlResolveAgain(original, walker, xamlResourceClass::Brush, "here", "Failed"),
                     cmnException);
 
     // The element that still uses a resource keeps it alive when the dictionary drops it.

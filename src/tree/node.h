@@ -94,8 +94,6 @@ class xamlNode : public cmnHeapObject {
     // up again by key in the walker's scopes.
     virtual cmnRef<xamlNode> copy() const = 0;
     virtual cmnRef<xamlNode> clone(xamlStClone& walker) const = 0;
-    // Looks the references of this node and of all below it up again.
-    virtual void rescope(xamlStClone& /*walker*/) {}
 
     // Resources.
     virtual bool isShared() const { return false; }
@@ -105,7 +103,6 @@ class xamlNode : public cmnHeapObject {
     // Gives the node's users below it private copies of the shared nodes whose feature bits meet
     // the mask; of shared matrices and clips, too, when the mask is xamlFeatureAll.
     virtual void instantiateShared(uint32_t /*mask*/) {}
-    virtual void trackResources(xamlTrackSet& /*used*/) {}
 
     // The node's summary; cached by elements until asked to compute it again, which goes down
     // through children, brushes and their visuals.
@@ -135,6 +132,13 @@ class xamlNode : public cmnHeapObject {
     // Writes the node as an element, with all below it.
     virtual bool writeAttributes(xamlStWrite& walker) = 0;
 
+    // For whoever edits a tree to write it again. No step of a printed page's way calls these.
+
+    // Looks the references of this node and of all below it up again.
+    virtual void rescope(xamlStClone& /*walker*/) {}
+    // Adds the shared nodes in use to the set; dictionaries drop all others.
+    virtual void trackResources(xamlTrackSet& /*used*/) {}
+
   protected:
     xamlNode(const xamlNode& other) noexcept : kind_(other.kind_) {}
     virtual ~xamlNode() = default;
@@ -144,14 +148,20 @@ class xamlNode : public cmnHeapObject {
     mutable uint32_t references_ = 1;
 };
 
+// Requires that the node is a T, or null.
+template <class T>
+cmnRef<T> xamlAs(cmnRef<xamlNode> node) {
+    return cmnRef<T>::adopt(static_cast<T*>(node.detach()));
+}
+
 // A copy with the type of the original.
 template <class T>
 cmnRef<T> xamlCopy(const T& node) {
-    return cmnRef<T>::adopt(static_cast<T*>(node.copy().detach()));
+    return xamlAs<T>(node.copy());
 }
 template <class T>
 cmnRef<T> xamlClone(const T& node, xamlStClone& walker) {
-    return cmnRef<T>::adopt(static_cast<T*>(node.clone(walker).detach()));
+    return xamlAs<T>(node.clone(walker));
 }
 
 // What an element uses: a node of its own, or a shared one. Of a shared node it holds the parts as

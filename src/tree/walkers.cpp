@@ -25,17 +25,6 @@ bool xamlIsOfClass(const xamlNode& node, xamlResourceClass wanted) {
     return false;
 }
 
-cmnRef<xamlNode> xamlResolveAgain(const xamlNode& node, xamlStClone& walker,
-                                  xamlResourceClass wanted, const char* location,
-                                  const char* what) {
-    if (!node.isShared())
-        return node.clone(walker);
-    xamlNode* found = walker.findResource(node.resourceKey());
-    if (!found || !xamlIsOfClass(*found, wanted))
-        throw cmnException(location, "%hs; nm: %ls", what, node.resourceKey());
-    return cmnRef<xamlNode>::share(found);
-}
-
 uint32_t xamlStParse::line() const {
     return reader.line();
 }

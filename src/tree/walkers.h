@@ -65,10 +65,19 @@ class xamlScope {
 enum class xamlResourceClass { Brush, Geometry, Matrix, Visual };
 bool xamlIsOfClass(const xamlNode& node, xamlResourceClass wanted);
 
-// For copies within a walker: a shared node is looked up again by its key, another is cloned.
-// Throws "<what>; nm: <key>" from `location` when no resource of that class is in scope.
-cmnRef<xamlNode> xamlResolveAgain(const xamlNode& node, xamlStClone& walker,
-                                  xamlResourceClass wanted, const char* location, const char* what);
+// For copies within a walker: a shared node is looked up again by its key, another is cloned, null
+// stays null. Throws "<what>; nm: <key>" from `location` when no resource of that class is in
+// scope.
+template <class Node>
+cmnRef<Node> xamlResolveAgain(const Node* node, xamlStClone& walker, xamlResourceClass wanted,
+                              const char* location, const char* what) {
+    if (!node || !node->isShared())
+        return node ? xamlClone(*node, walker) : nullptr;
+    xamlNode* found = walker.findResource(node->resourceKey());
+    if (!found || !xamlIsOfClass(*found, wanted))
+        throw cmnException(location, "%hs; nm: %ls", what, node->resourceKey());
+    return cmnRef<Node>::share(static_cast<Node*>(found));
+}
 
 // Lives for the parse of one part.
 class xamlStParse : public xamlStClone {

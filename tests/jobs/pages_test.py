@@ -1,11 +1,63 @@
 """What pages may hold: pictures that need every pass, and small files that ask for endless work."""
+import pathlib
+import re
+import tempfile
 import unittest
 
 from PIL import ImageChops
 
-from harness import Document, Job, main
+from harness import RECORDER, Document, Job, main, rectangle
 
 FONT = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
+
+UNITS = "ViewboxUnits='Absolute' ViewportUnits='Absolute'"
+TEXT, GRAPHICS, LARGE = 0x1, 0x2, 0x40000  # hints
+
+
+def visual_brush(attributes, visual):
+    return (
+        f"<VisualBrush {UNITS} {attributes}>"
+        f"<VisualBrush.Visual>{visual}</VisualBrush.Visual></VisualBrush>"
+    )
+
+
+def gradient(attributes, colors=("#000000", "#FFFFFF")):
+    stops = "".join(
+        f"<GradientStop Color='{color}' Offset='{i / (len(colors) - 1):.2}'/>"
+        for i, color in enumerate(colors)
+    )
+    return (
+        f"<LinearGradientBrush MappingMode='Absolute' {attributes}>"
+        f"<LinearGradientBrush.GradientStops>{stops}</LinearGradientBrush.GradientStops>"
+        "</LinearGradientBrush>"
+    )
+
+
+def filled(brush, width=800, height=1100):
+    return f"<Path Data='M 0,0 H {width} V {height} H 0 Z'><Path.Fill>{brush}</Path.Fill></Path>"
+
+
+def resources(content):
+    return (
+        f"<FixedPage.Resources><ResourceDictionary>{content}</ResourceDictionary>"
+        "</FixedPage.Resources>"
+    )
+
+
+def document_of(markup):
+    document = Document()
+    page = document.page()
+    if "FONT" in markup:
+        markup = markup.replace("FONT", page.resource(document.font(FONT, "O")))
+    page.add(markup)
+    return document
+
+
+def letter(size, more="Fill='#000000'/>"):
+    return (
+        f"<Glyphs FontUri='FONT' FontRenderingEmSize='{size}' OriginX='0' OriginY='{size * 0.75}' "
+        f"UnicodeString='O' {more}"
+    )
 
 
 class Pictures(unittest.TestCase):
@@ -20,6 +72,45 @@ class Pictures(unittest.TestCase):
             page.add(after)
         alone, inside = Job(document).sides
         self.assertIsNone(ImageChops.difference(alone, inside).getbbox())
+
+
+class DeviceModule(unittest.TestCase):
+    def textures(self, markup, settings=""):
+        """What the module is asked for: a kind and the hints of each."""
+        with tempfile.TemporaryDirectory() as printer, tempfile.TemporaryDirectory() as out:
+            (pathlib.Path(printer) / RECORDER.name).symlink_to(RECORDER)
+            job = Job(
+                document_of(markup), printer,
+                LUMIDRAX_RECORDER=f"out={out};files=none;with=colors;format=cmyk32;{settings}",
+            )
+            self.assertEqual((job.status, job.errors), (0, ""))
+            calls = (pathlib.Path(out) / "calls.txt").read_text()
+        found = re.findall(r"^(solid|image)TextureEx .*?hints=(\w+)", calls, re.MULTILINE)
+        return [(kind, int(hints, 16)) for kind, hints in found]
+
+    def test_large_objects_stay_marked_when_they_become_outlines(self):
+        stroke = "<Path Stroke='#000000' StrokeThickness='12' Data='M 9,9 L 99,19'/>"
+        for markup in letter(1500), stroke:
+            asked = self.textures(markup, "answer.OPTIONS=0x2000;answer.LARGEOBJ_LIMITS=20,4")
+            self.assertEqual({hints & LARGE for _, hints in asked}, {LARGE})
+
+    def test_a_band_asks_for_its_own_strips_only(self):
+        asked = self.textures(
+            filled(gradient("StartPoint='0,0' EndPoint='0,1100'"), width=50),
+            "answer.BAND_HEIGHT=64",
+        )
+        self.assertLess(len(asked), 2 * 256)
+
+    def test_a_single_strip_is_graphics(self):
+        fill = gradient("StartPoint='0,0' EndPoint='0,9'", ("#FF0000", "#FF0000"))
+        asked = self.textures(letter(20, f"><Glyphs.Fill>{fill}</Glyphs.Fill></Glyphs>"))
+        self.assertEqual({hints & (TEXT | GRAPHICS) for _, hints in asked}, {GRAPHICS})
+
+    def test_large_tiles_arrive_as_their_objects(self):
+        brush = visual_brush(
+            "Viewbox='0,0,150,150' Viewport='0,0,150,150' TileMode='Tile'", rectangle(0, 0, 99, 99)
+        )
+        self.assertEqual({kind for kind, _ in self.textures(filled(brush, 160, 160))}, {"solid"})
 
 
 if __name__ == "__main__":

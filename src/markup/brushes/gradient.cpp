@@ -25,12 +25,10 @@ void dropProfiles(const xamlGradientStops& stops) {
         xamlDropProfile(stop.color.profile);
 }
 
-cmnRef<xamlMatrix> cloneTransform(const xamlMatrix& transform, xamlStClone& walker,
+cmnRef<xamlMatrix> cloneTransform(const xamlMatrix* transform, xamlStClone& walker,
                                   const char* location) {
-    return cmnRef<xamlMatrix>::adopt(
-        static_cast<xamlMatrix*>(xamlResolveAgain(transform, walker, xamlResourceClass::Matrix,
-                                                  location, "Failed to resolve matrix resource")
-                                     .detach()));
+    return xamlResolveAgain(transform, walker, xamlResourceClass::Matrix, location,
+                            "Failed to resolve matrix resource");
 }
 
 // Colours are mixed by patterns there, which narrow strips would cut to pieces.
@@ -67,9 +65,8 @@ xamlGradientBrush::xamlGradientBrush(const xamlGradientBrush& other, xamlStClone
       spread_(other.spread_),
       scRgbInterpolation_(other.scRgbInterpolation_),
       strips_(other.strips_) {
-    if (other.transform_)
-        transform_ =
-            cloneTransform(*other.transform_, walker, "xamlGradientBrush::xamlGradientBrush");
+    transform_ =
+        cloneTransform(other.transform_.get(), walker, "xamlGradientBrush::xamlGradientBrush");
     setStops(other.stops_);
 }
 
@@ -109,7 +106,7 @@ void xamlGradientBrush::trackResources(xamlTrackSet& used) {
 
 void xamlGradientBrush::rescope(xamlStClone& walker) {
     if (transform_ && transform_->isShared())
-        transform_ = cloneTransform(*transform_, walker, "xamlGradientBrush::rescope");
+        transform_ = cloneTransform(transform_.get(), walker, "xamlGradientBrush::rescope");
 }
 
 void xamlGradientBrush::applyTransform(const cmnMatrix& matrix) {
@@ -148,8 +145,7 @@ cmnRef<xamlBrush> xamlGradientBrush::fillTexture(xamlStOptimize& walker, const c
         walker.configuration.flattenGranularity(radial), std::min(walker.xRes, walker.yRes));
     cmnRef<xamlGradientBrush> brush = xamlCopy(*this);
     flatten(ramp, toDevice, cmnRectRoundOut(device), tolerance, brush->strips_);
-    if (brush->strips_.colors.size() == 1)
-        return brush->strips_.colors[0];
+    brush->setStops({});
     return brush;
 }
 
@@ -160,13 +156,13 @@ void xamlGradientBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitm
         throw cmnException("xamlGradientBrush::draw", "Gradient has not been cut into strips");
     walker.collectHints(hints);
     const xamlBrushCoverage coverage(given, *walker.maskFormat, rect);
-    const std::unique_ptr<xamlStripRows> rows =
-        this->rows(xamlTransformUnder(transform_.get(), {}), rect.x0, rect.x1);
-    if (!rows) {
-        strips_.colors.back()->draw(rect, walker, given, opacityMask, opacity, target, hints);
-        return;
-    }
     const xamlBrushJob job{rect, walker, coverage, opacityMask, opacity, target, hints};
+    const std::unique_ptr<xamlStripRows> rows =
+        strips_.colors.size() > 1
+            ? this->rows(xamlTransformUnder(transform_.get(), {}), rect.x0, rect.x1)
+            : nullptr;
+    if (!rows)
+        return xamlPaintStrip(*strips_.colors.back(), job);
     if (strips_.fine && hasFewColors(*target.format)) {
         xamlScratchBitmap pixels(xamlTiledBrush::_renderFormat(*target.format, walker.colors, true),
                                  rect, walker);

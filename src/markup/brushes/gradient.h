@@ -48,8 +48,9 @@ class xamlGradientBrush : public xamlBrush {
     // Only "Absolute" passes.
     static void ParseMappingMode(xamlStParse& walker, std::u16string_view value, bool&);
 
-    // The brush that can paint for one element. `matrix` leads from the element's units to the
-    // page's; only what lies in the bounds, in the page's units, will be painted.
+    // Cuts the gradient into strips for one element: the answer is a brush that has these in place
+    // of the stops, and no texture yet. `matrix` leads from the element's units to the page's; only
+    // what lies in the bounds, in the page's units, will be painted.
     cmnRef<xamlBrush> fillTexture(xamlStOptimize& walker, const cmnMatrix& matrix,
                                   const cmnRect& bounds) const;
     bool isInStrips() const noexcept { return !strips_.colors.empty(); }

@@ -52,7 +52,8 @@ class xamlImageBrush : public xamlTiledBrush {
 
   private:
     cmnRect contentShare() const;
-    void drawOnce(const xamlBrushJob& job);
+    void drawOnce(const xamlBrushJob& job, const cmnRect& viewport, const cmnMatrix& transform);
+    void drawHugeTiles(const xamlBrushJob& job, const xamlTiler& tiler);
 
     xpsImage* image_;  // the brush holds one reference on each part
     xpsProfile* profile_;

@@ -18,23 +18,60 @@ void xamlImageBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap*
     if (!hasArea())
         return job.paintNothing();
     if (tileMode_ == xamlTileNone)
-        return drawOnce(job);
+        return drawOnce(job, viewport_, transformUnder({}));
     const cmnRect share = contentShare();
-    if (cmnRectIsEmpty(share))
+    const xamlTiler tiler(transformUnder({}), viewport_, tileMode_, share);
+    if (cmnRectIsEmpty(share) || !tiler || cmnRectIsEmpty(rect))
         return job.paintNothing();
-    drawTiles(job, {transformUnder({}), viewport_, tileMode_, share},
-              _renderFormat(*target.format, walker.colors, false));
+    if (tiler.isHuge())
+        return drawHugeTiles(job, tiler);
+    // Large tiles are not rendered as a whole when only a part can be seen.
+    const bool whole = cmnRectArea(tiler.box()) <= std::max<uint64_t>(cmnRectArea(rect), 20'000);
+    drawTiles(job, tiler, _renderFormat(*target.format, walker.colors, false), whole);
 }
 
-void xamlImageBrush::drawOnce(const xamlBrushJob& job) {
-    cmnRect bounds = viewport_;
-    const cmnMatrix transform = transformUnder({});
+// Each is an image of its own.
+void xamlImageBrush::drawHugeTiles(const xamlBrushJob& job, const xamlTiler& tiler) {
+    // Along one axis: a tile's viewport, and what a mirror adds that takes the first one there.
+    struct Span {
+        float from;
+        float to;
+        float mirror;
+    };
+    const auto spanOf = [](double from, double to, int64_t cell, bool mirrored) {
+        const double way = static_cast<double>(cell) * (to - from);
+        return mirrored ? Span{float(from), float(to), float(from + to + way)}
+                        : Span{float(from + way), float(to + way), 0};
+    };
+    pntBitmapFeral painted(*job.walker.maskFormat, job.rect);
+    painted.alloc();
+    painted.clear();
+    tiler.eachVisible(job.rect, [&](const xamlTiler::Visible& tile) {
+        const bool flipX = tiler.flips(tile.cell) & xamlTiler::flipsX,
+                   flipY = tiler.flips(tile.cell) & xamlTiler::flipsY;
+        const Span x = spanOf(viewport_.x0, viewport_.x1, tile.cell.across, flipX);
+        const Span y = spanOf(viewport_.y0, viewport_.y1, tile.cell.down, flipY);
+        cmnMatrix transform{flipX ? -1.0f : 1.0f, 0, 0, flipY ? -1.0f : 1.0f, x.mirror, y.mirror};
+        transform.multiply(transformUnder({}));
+        pntBitmapFeral own(*job.walker.maskFormat, tile.rect);
+        xamlMaskOfRuns(tile.runs, own);
+        own.copyRect(job.coverage, tile.rect, tile.rect, pntRopAnd);
+        drawOnce({tile.rect, job.walker, own, job.opacityMask, job.opacity, job.target, job.hints},
+                 {x.from, y.from, x.to, y.to}, transform);
+        painted.copyRect(own, tile.rect, tile.rect, pntRopOr);
+    });
+    job.coverage.copyRect(painted, job.rect, job.rect, pntRopAnd);
+}
+
+void xamlImageBrush::drawOnce(const xamlBrushJob& job, const cmnRect& viewport,
+                              const cmnMatrix& transform) {
+    cmnRect bounds = viewport;
     transform.transformRect(&bounds);
     const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(bounds), job.rect);
     if (cmnRectIsEmpty(part))
         return job.paintNothing();
     const cmnRef<pntImageTransformed> image = drawable().getTransformed(
-        {viewbox_, viewport_, transform, profile_},
+        {viewbox_, viewport, transform, profile_},
         _renderFormat(*job.target.format, job.walker.colors, false), part, job.hints, job.walker);
     if (!image)
         throw cmnException("xamlImageBrush::draw", "Could not reference image");

@@ -7,8 +7,22 @@
 // they grow within the cone that they all touch, and only their far arcs count: what lies outside
 // of the cone is in no ring. With the origin on the ellipse the cone is as wide as a half-plane.
 //
-// All that lies within the far arc of t has one stretch of each row, which widens as t grows. Its
-// ends follow from t by one root. Pixels belong to the ring that holds their centre.
+// A point p lies on the circle of t when |p - t offset| = t, that is
+//
+//     (offset.offset - 1) t^2 - 2 (p.offset) t + p.p = 0,
+//
+// whose root on the far arc is t = p.p / (p.offset + sqrt((p.offset)^2 - (offset.offset - 1) p.p)).
+//
+// On the device the circle of 1 is an ellipse with the conjugate radii u and v around `center`,
+// seen from the origin. It reaches radiusY = sqrt(u.y^2 + v.y^2) up and down. The middles of its
+// level chords lie on a line that moves sideways by shear = (u.x u.y + v.x v.y) / radiusY^2 a row,
+// and a chord is chordRatio = |u x v| / radiusY^2 times as long as that of a circle of radiusY. So
+// all that lies within the far arc of t has one stretch of the row y, which widens as t grows:
+//
+//     middle = t center.x + shear (y - t center.y)
+//     half   = chordRatio sqrt((t radiusY)^2 - (y - t center.y)^2)
+//
+// Pixels belong to the ring that holds their centre.
 
 #include <algorithm>
 #include <cmath>
@@ -51,9 +65,9 @@ class Circles {
         offset_ = {(double{center.x} - origin.x) / radii.x,
                    (double{center.y} - origin.y) / radii.y};
         area_ = alongX_.x * alongY_.y - alongX_.y * alongY_.x;
-        lean_ = dot(offset_, offset_);
-        return std::isfinite(1 / area_) && std::isfinite(lean_) && std::isfinite(origin_.x) &&
-               std::isfinite(origin_.y);
+        offsetSquare_ = dot(offset_, offset_);
+        return std::isfinite(1 / area_) && std::isfinite(offsetSquare_) &&
+               std::isfinite(origin_.x) && std::isfinite(origin_.y);
     }
 
     // A row of the device: where it lies within the far arcs.
@@ -68,9 +82,12 @@ class Circles {
             double to;
         };
         Stretch at(double t) const {
-            const double middle = middle_ + t * middlePerT_, away = std::fabs(y_ - t * down_);
-            const double height = t * height_;
-            const double half = slim_ * std::sqrt(std::max(0.0, (height - away) * (height + away)));
+            const double middle = middle_ + t * middlePerT_,
+                         fromCenter = std::fabs(y_ - t * centerY_);
+            const double radius = t * radiusY_;
+            const double half =
+                chordRatio_ *
+                std::sqrt(std::max(0.0, (radius - fromCenter) * (radius + fromCenter)));
             return {t < left_.t ? middle - half : left_.x, t < right_.t ? middle + half : right_.x};
         }
 
@@ -82,20 +99,20 @@ class Circles {
         };
         double y_;  // from the origin
         double first_ = INFINITY;
-        double height_;  // of the circle of 1, from its centre
-        double down_;    // from the origin to that centre
+        double radiusY_;
+        double centerY_;
         double middle_;  // of the stretch, at t = 0
         double middlePerT_;
-        double slim_;
+        double chordRatio_;
         Side left_;
         Side right_;
     };
     Row row(double y) const { return Row(*this, y); }
 
     Vector origin() const { return origin_; }
-    bool hasCone() const { return lean_ >= 1; }
+    bool hasCone() const { return offsetSquare_ >= 1; }
     // Half the angle of the arcs that grow, around the offset's direction.
-    double halfArc() const { return hasCone() ? std::acos(-1 / std::sqrt(lean_)) : kPi; }
+    double halfArc() const { return hasCone() ? std::acos(-1 / std::sqrt(offsetSquare_)) : kPi; }
     double middle() const { return std::atan2(offset_.y, offset_.x); }
 
     Vector toDevice(Vector p) const { return origin_ + p.x * alongX_ + p.y * alongY_; }
@@ -115,13 +132,13 @@ class Circles {
         const Vector p{(d.x * alongY_.y - d.y * alongY_.x) / area_,
                        (d.y * alongX_.x - d.x * alongX_.y) / area_};
         const double along = dot(p, offset_), square = dot(p, p);
-        double root = along * along - (lean_ - 1) * square;
+        double root = along * along - (offsetSquare_ - 1) * square;
         if (std::fabs(root) <= 1e-9 * along * along)
             root = 0;  // on the cone's side
         if (square == 0 || root < 0 || (hasCone() && along <= 0))
             return false;
         root = std::sqrt(root);
-        out.t = along >= 0 ? square / (along + root) : (root - along) / (1 - lean_);
+        out.t = along >= 0 ? square / (along + root) : (root - along) / (1 - offsetSquare_);
         const Vector normal = 1 / out.t * (p - out.t * offset_);
         const double growth = 1 + dot(normal, offset_);
         // How t changes from pixel to pixel.
@@ -133,11 +150,11 @@ class Circles {
 
   private:
     Vector origin_;
-    Vector alongX_;  // of a unit of the ellipse's measure, in pixels
+    Vector alongX_;  // u and v: the units of the ellipse's measure, in pixels
     Vector alongY_;
     Vector offset_;
-    double area_;
-    double lean_;  // the offset's square
+    double area_;          // u x v
+    double offsetSquare_;  // offset.offset
 };
 
 Circles::Row::Row(const Circles& circles, double y) : y_(y - circles.origin_.y) {
@@ -146,13 +163,13 @@ Circles::Row::Row(const Circles& circles, double y) : y_(y - circles.origin_.y) 
         y_ = 1e-9;
     const Vector u = circles.alongX_, v = circles.alongY_;
     const Vector center = circles.offset_.x * u + circles.offset_.y * v;
-    const double square = u.y * u.y + v.y * v.y, lean = (u.x * u.y + v.x * v.y) / square;
-    height_ = std::sqrt(square);
-    down_ = center.y;
-    middle_ = circles.origin_.x + lean * y_;
-    middlePerT_ = center.x - lean * center.y;
-    slim_ = std::fabs(circles.area_) / square;
-    const double reach = y_ > 0 ? height_ + down_ : height_ - down_;
+    const double square = u.y * u.y + v.y * v.y, shear = (u.x * u.y + v.x * v.y) / square;
+    radiusY_ = std::sqrt(square);
+    centerY_ = center.y;
+    middle_ = circles.origin_.x + shear * y_;
+    middlePerT_ = center.x - shear * center.y;
+    chordRatio_ = std::fabs(circles.area_) / square;
+    const double reach = y_ > 0 ? radiusY_ + centerY_ : radiusY_ - centerY_;
     if (reach > 0)
         first_ = std::fabs(y_) / reach;
     if (!circles.hasCone())
@@ -271,6 +288,10 @@ class CircleRows : public xamlStripRows {
             if (left <= 0 && right >= width_)
                 return {&runs_[begin], end - begin};
         }
+    }
+
+    bool beginsBetween(int32_t y0, int32_t y1) const override {
+        return circles_.origin().y >= y0 && circles_.origin().y <= y1 + 1.0;
     }
 
   private:

@@ -58,8 +58,12 @@ cmnRef<xamlSolidColorBrush> xamlSolidColorBrush::Parse(xamlStParse& walker,
 void xamlSolidColorBrush::ParseRscRefColor(xamlStParse& walker, std::u16string_view value,
                                            cmnRef<xamlBrush>& out) {
     const std::u16string_view text = cmnTrim(value);
-    if (text.starts_with(u'{'))
-        return xamlParseRscRef<xamlBrush, xamlResourceClass::Brush>(walker, text, out);
+    if (text.starts_with(u'{')) {
+        constexpr xamlUnresolved event{"xamlSolidColorBrush::ParseRscRefColor",
+                                       "%ls[%u]: Failed to resolve named brush; nm: %ls"};
+        out = xamlAs<xamlBrush>(xamlFindRscRef(walker, text, xamlResourceClass::Brush, event));
+        return;
+    }
     xamlColor_t color;
     xamlColor_t::ParseColor(walker, text, color);
     out = cmnMake<xamlSolidColorBrush>(color);

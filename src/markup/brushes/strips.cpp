@@ -1,6 +1,7 @@
 // Strips are painted row by row, all of them at once, into a texture of some rows, which then goes
 // through the coverage mask. Each strip needs one pixel value a plane for that. Where it has none,
-// on devices that mix colours by patterns, each is painted as a shape of its own.
+// on devices that mix colours by patterns, each is painted as a shape of its own. Only the strips
+// that lie in the rectangle get a texture: the device may be asked for each one.
 
 #include <algorithm>
 #include <cstring>
@@ -18,8 +19,8 @@ namespace {
 // there is painted later.
 class Layer {
   public:
-    Layer(const pntPlaneFormat_t& format, const cmnRectInt& rect, int32_t rows)
-        : bytes_(format.storedBits() / 8) {
+    Layer(const pntPlaneFormat_t& format, const cmnRectInt& rect, int32_t rows, uint32_t firstStrip)
+        : bytes_(format.storedBits() / 8), firstStrip_(firstStrip) {
         record_.width = rect.x1 - rect.x0;
         record_.height = rows;
         record_.stride = format.strideOf(static_cast<uint64_t>(record_.width));
@@ -36,10 +37,12 @@ class Layer {
     }
     void paint(int32_t row, std::span<const xamlStripRows::Run> runs) {
         uint8_t* const start = record_.data + record_.stride * static_cast<uint64_t>(row);
+        const auto lastStrip = static_cast<uint32_t>(firstStrip_ + values_.size() - 1);
         uint8_t* at = start;
         for (const xamlStripRows::Run& run : runs) {
             uint8_t* const end = start + static_cast<uint64_t>(run.end) * bytes_;
-            const Block& value = values_[run.strip];
+            const Block& value =
+                values_[std::clamp(run.strip, firstStrip_, lastStrip) - firstStrip_];
             for (; at < end; at += sizeof value)
                 std::memcpy(at, &value, sizeof value);
             at = end;
@@ -53,6 +56,7 @@ class Layer {
     };
 
     const uint32_t bytes_;
+    const uint32_t firstStrip_;  // that has a value
     pntPlane_t record_;
     std::vector<uint8_t> memory_;
     std::vector<Block> values_;
@@ -61,6 +65,12 @@ class Layer {
 bool isSame(const pntPlane_t& a, const pntPlane_t& b) {
     return a.flags == b.flags && a.data == b.data &&
            std::memcmp(a.solid, b.solid, sizeof a.solid) == 0;
+}
+
+// Strips are graphics, whatever they fill.
+uint32_t hintsOf(xamlSolidColorBrush& color, const xamlBrushJob& job) {
+    return IMO_HINT_TYPE_GRAPHICS | xamlInfoHints(color.featureBits()) |
+           (job.hints & IMO_HINT_INFO_APPDATA);
 }
 
 class StripPainter {
@@ -74,6 +84,7 @@ class StripPainter {
         if (cmnRectIsEmpty(r))
             return;
         const int32_t rows = std::clamp(pixels / (r.x1 - r.x0), 1, r.y1 - r.y0);
+        findStrips();
         const bool hasPixels = makeLayers(rows);
         for (int32_t y = r.y0, end; y < r.y1; y = end) {
             end = y + std::min(rows, r.y1 - y);
@@ -85,10 +96,7 @@ class StripPainter {
     }
 
   private:
-    uint32_t hintsOf(xamlSolidColorBrush& color) const {
-        return IMO_HINT_TYPE_GRAPHICS | xamlInfoHints(color.featureBits()) |
-               (job_.hints & IMO_HINT_INFO_APPDATA);
-    }
+    void findStrips();
     // False when the strips have no pixel values.
     bool makeLayers(int32_t rows);
     bool makeWeights(int32_t rows);
@@ -99,17 +107,33 @@ class StripPainter {
     xamlStripRows& rows_;
     const xamlBrushJob& job_;
 
-    std::vector<cmnRef<pntTexture>> textures_;  // of the strips
-    pntPlane_t planes_[pntPlanesMax];           // of the texture that is painted
-    std::vector<Layer> layers_;                 // those planes in which strips differ
+    uint32_t first_ = 0;                                   // of the strips in the rectangle
+    std::span<const cmnRef<xamlSolidColorBrush>> colors_;  // of those
+    std::vector<cmnRef<pntTexture>> textures_;             // the same
+    pntPlane_t planes_[pntPlanesMax];                      // of the texture that is painted
+    std::vector<Layer> layers_;                            // those planes in which strips differ
     float opacity_ = 1;
     bool weighted_ = false;  // the last layer is the strips' alpha
 };
 
+// All strips up to any one make a convex shape, so that the top and the bottom row tell.
+void StripPainter::findStrips() {
+    const int32_t top = job_.rect.y0, bottom = job_.rect.y1 - 1;
+    first_ = rows_.beginsBetween(top, bottom) ? 0 : UINT32_MAX;
+    uint32_t last = 0;
+    for (const int32_t y : {top, bottom}) {
+        for (const xamlStripRows::Run& run : rows_.at(y)) {
+            first_ = std::min(first_, run.strip);
+            last = std::max(last, run.strip);
+        }
+    }
+    colors_ = std::span(strips_.colors).subspan(first_, last - first_ + 1);
+}
+
 bool StripPainter::makeLayers(int32_t rows) {
     const pntFormat_t& format = *job_.target.format;
-    for (const cmnRef<xamlSolidColorBrush>& color : strips_.colors) {
-        uint32_t hints = hintsOf(*color);
+    for (const cmnRef<xamlSolidColorBrush>& color : colors_) {
+        uint32_t hints = hintsOf(*color, job_);
         textures_.push_back(color->texture(job_.walker, format, hints));
     }
     for (uint32_t i = 0; i < format.planeCount; ++i) {
@@ -121,7 +145,7 @@ bool StripPainter::makeLayers(int32_t rows) {
             continue;
         if ((own.xRes && own.xRes != format.xRes) || (own.yRes && own.yRes != format.yRes))
             return false;
-        Layer& layer = layers_.emplace_back(own, job_.rect, rows);
+        Layer& layer = layers_.emplace_back(own, job_.rect, rows, first_);
         for (const cmnRef<pntTexture>& texture : textures_) {
             if (!texture->planes[i].fillsRuns(own))
                 return false;
@@ -145,8 +169,8 @@ bool StripPainter::makeWeights(int32_t rows) {
         return false;
     const pntPlaneFormat_t& format = job_.walker.colors.alphaFormat.planes[0];
     const uint32_t largest = format.storedBits() == 16 ? 65535 : 255;
-    Layer& layer = layers_.emplace_back(format, job_.rect, rows);
-    for (const cmnRef<xamlSolidColorBrush>& color : strips_.colors) {
+    Layer& layer = layers_.emplace_back(format, job_.rect, rows, first_);
+    for (const cmnRef<xamlSolidColorBrush>& color : colors_) {
         const auto value =
             static_cast<uint16_t>(alphaOf(color) * static_cast<float>(largest) + 0.5f);
         layer.addValue(reinterpret_cast<const uint8_t*>(&value));
@@ -205,7 +229,7 @@ void StripPainter::paintShapes(const cmnRectInt& part) {
         for (; at != end; ++at)
             bits.setRow(at->rect.y0, at->rect.x0, at->rect.x1);
         mask.copyRect(job_.coverage, bounds, bounds, pntRopAnd);
-        uint32_t hints = hintsOf(color);
+        uint32_t hints = hintsOf(color, job_);
         color.draw(bounds, job_.walker, &mask, job_.opacityMask, job_.opacity, job_.target, hints);
     }
 }
@@ -219,4 +243,10 @@ uint32_t xamlGradientStrips::at(double t) const {
 void xamlPaintStrips(const xamlGradientStrips& strips, xamlStripRows& rows,
                      const xamlBrushJob& job) {
     StripPainter(strips, rows, job).paint();
+}
+
+void xamlPaintStrip(xamlSolidColorBrush& color, const xamlBrushJob& job) {
+    uint32_t hints = hintsOf(color, job);
+    color.draw(job.rect, job.walker, &job.coverage, job.opacityMask, job.opacity, job.target,
+               hints);
 }

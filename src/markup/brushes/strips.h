@@ -32,7 +32,11 @@ class xamlStripRows {
     // From left to right: the first run begins at the left edge, each other one at the end of the
     // one before, the last one ends at the width. Some may be empty. Valid until the next call.
     virtual std::span<const Run> at(int32_t y) = 0;
+    // Whether the first strip may lie between two rows, y0 and y1 included, whatever lies in these.
+    virtual bool beginsBetween(int32_t /*y0*/, int32_t /*y1*/) const { return false; }
 };
 
 void xamlPaintStrips(const xamlGradientStrips& strips, xamlStripRows& rows,
                      const xamlBrushJob& job);
+// One strip that covers all.
+void xamlPaintStrip(xamlSolidColorBrush& color, const xamlBrushJob& job);

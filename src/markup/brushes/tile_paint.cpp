@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "geometry/mask_rows.h"
 #include "markup/brushes/tiler.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/paint.h"
@@ -14,10 +15,6 @@
 namespace {
 
 constexpr uint8_t kTilePriority = 32;
-
-int64_t areaOf(const cmnRectInt& r) {
-    return (int64_t{r.x1} - r.x0) * (int64_t{r.y1} - r.y0);
-}
 
 // Bits from anywhere to anywhere, up to eight at a time.
 void copyBits(const uint8_t* from, uint64_t fromBit, uint8_t* to, uint64_t toBit, uint64_t count) {
@@ -63,6 +60,14 @@ void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted) cons
     if (!texture)
         throw cmnException("xamlTiledBrush::paintTile", "Texture creation failed");
     target.fillTexture(coverage, *texture, area, opacity, opacityMask);
+}
+
+void xamlMaskOfRuns(std::span<const cmnRectInt> runs, pntBitmapFeral& mask) {
+    mask.alloc();
+    mask.beginWrite();
+    MaskRows rows(mask);
+    for (const cmnRectInt& run : runs)
+        rows.setRow(run.y0, run.x0, run.x1);
 }
 
 // ------------------------------------------------------------------------------------------ rows
@@ -201,107 +206,59 @@ const pntFormat_t& xamlTiledBrush::_renderFormat(const pntFormat_t& target,
     return tagged ? colors.workFormatTagged : colors.workFormat;
 }
 
-namespace {
-
-// Holds a tile's memory, and has it rendered before.
-class TileInUse {
-  public:
-    template <class Render>
-    TileInUse(xamlTile& tile, const Render& render) : tile_(tile) {
-        if (tile.lock())
-            render();
-        rows_.emplace(tile.pixels(), tile.coverage());
-    }
-    ~TileInUse() { tile_.unlock(); }
-    TileInUse(const TileInUse&) = delete;
-    TileInUse& operator=(const TileInUse&) = delete;
-
-    const xamlTile& tile() const { return tile_; }
-    xamlTileRows& rows() { return *rows_; }
-
-  private:
-    xamlTile& tile_;
-    std::optional<xamlTileRows> rows_;
-};
-
-// A tile that can be seen, and the pixels that it takes.
-struct VisibleTile {
-    xamlTiler::Cell cell;
-    cmnRectInt rect;
-};
-
-std::vector<VisibleTile> visibleTiles(const xamlTiler& tiler, const cmnRectInt& rect) {
-    std::vector<VisibleTile> all;
-    tiler.eachRun(rect, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
-        const cmnRectInt run{x0, y, x1, y + 1};
-        // Those of the row above were seen last.
-        const auto found = std::find_if(all.rbegin(), all.rend(),
-                                        [&](const VisibleTile& tile) { return tile.cell == cell; });
-        if (found == all.rend())
-            all.push_back({cell, run});
-        else
-            found->rect = cmnRectUnion(found->rect, run);
-    });
-    return all;
+xamlTileSheet::xamlTileSheet(const xamlBrushJob& job, const pntFormat_t& format)
+    : job_(job), pixels_(format, job.rect, job.walker), painted_(*job.walker.maskFormat, job.rect) {
+    painted_.alloc();
+    painted_.clear();
+    rows_.emplace(pixels_, painted_);
 }
 
-}  // namespace
+void xamlTileSheet::copy(const xamlTileInUse& from, pntPoint_t position, const cmnRectInt& pixels) {
+    pixels_.planes[0].flags |= from.tile.pixels().planes[0].flags & pntPlanePremultiplied;
+    const cmnRectInt &part = from.tile.part, &rect = job_.rect;
+    for (int32_t y = pixels.y0; y < pixels.y1; ++y)
+        rows_->copy(from.rows(), pixels.x0 - position.x - part.x0, y - position.y - part.y0,
+                    pixels.x0 - rect.x0, y - rect.y0, pixels.x1 - pixels.x0);
+}
+
+xamlTile& xamlTiledBrush::keptTile(uint32_t number, const pntFormat_t& format,
+                                   const cmnRectInt& part, xamlStDraw& walker) {
+    std::unique_ptr<xamlTile>& tile = tiles_[number];
+    if (!tile || tile->format().id != format.id || tile->part != part)
+        tile = std::make_unique<xamlTile>(format, *walker.maskFormat, part, walker.manager);
+    return *tile;
+}
 
 void xamlTiledBrush::drawTiles(const xamlBrushJob& job, const xamlTiler& tiler,
-                               const pntFormat_t& format) {
-    const cmnRectInt& rect = job.rect;
-    if (!tiler || cmnRectIsEmpty(rect))
-        return job.paintNothing();
-    xamlScratchBitmap pixels(format, rect, job.walker);
-    pntBitmapFeral painted(*job.walker.maskFormat, rect);
-    painted.alloc();
-    painted.clear();
-    xamlTileRows sheet(pixels, painted);
-
-    const auto use = [&](xamlTile& tile, uint32_t flips, std::optional<TileInUse>& out) {
+                               const pntFormat_t& format, bool whole) {
+    xamlTileSheet sheet(job, format);
+    const auto use = [&](xamlTile& tile, uint32_t flips, std::optional<xamlTileInUse>& out) {
         out.emplace(tile, [&] {
             renderTile(job, flips, tile.part, tile.pixels(), tile.coverage());
             tile.repeatEdges(tiler, flips);
         });
-        pixels.planes[0].flags |= tile.pixels().planes[0].flags & pntPlanePremultiplied;
     };
-    const auto copy = [&](TileInUse& from, int32_t y, int32_t x0, int32_t x1,
-                          const xamlTiler::Cell& cell) {
-        const pntPoint_t at = tiler.position(cell);
-        const cmnRectInt& part = from.tile().part;
-        sheet.copy(from.rows(), x0 - at.x - part.x0, y - at.y - part.y0, x0 - rect.x0, y - rect.y0,
-                   x1 - x0);
-    };
-
-    // Large tiles are not rendered as a whole when only a part can be seen.
-    const int64_t area = areaOf(tiler.box());
-    if (area <= std::max<int64_t>(areaOf(rect), 20'000)) {
-        std::optional<TileInUse> inUse[4];
-        tiler.eachRun(rect, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
-            const uint32_t flips = tiler.flips(cell);
-            if (!inUse[flips]) {
-                std::unique_ptr<xamlTile>& tile = tiles_[flips];
-                if (!tile || tile->format().id != format.id || tile->part != tiler.box())
-                    tile = std::make_unique<xamlTile>(format, *job.walker.maskFormat, tiler.box(),
-                                                      job.walker.manager);
-                use(*tile, flips, inUse[flips]);
-            }
-            copy(*inUse[flips], y, x0, x1, cell);
-        });
+    if (whole) {
+        std::optional<xamlTileInUse> inUse[4];
+        tiler.eachRun(
+            job.rect, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
+                const uint32_t flips = tiler.flips(cell);
+                if (!inUse[flips])
+                    use(keptTile(flips, format, tiler.box(), job.walker), flips, inUse[flips]);
+                sheet.copy(*inUse[flips], tiler.position(cell), {x0, y, x1, y + 1});
+            });
     } else {
-        for (const VisibleTile& visible : visibleTiles(tiler, rect)) {
+        tiler.eachVisible(job.rect, [&](const xamlTiler::Visible& visible) {
             const pntPoint_t at = tiler.position(visible.cell);
             const cmnRectInt& r = visible.rect;
             xamlTile tile(format, *job.walker.maskFormat,
                           {r.x0 - at.x - 2, r.y0 - at.y - 2, r.x1 - at.x + 2, r.y1 - at.y + 2},
                           job.walker.manager);
-            std::optional<TileInUse> inUse;
+            std::optional<xamlTileInUse> inUse;
             use(tile, tiler.flips(visible.cell), inUse);
-            tiler.eachRun(r, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
-                if (cell == visible.cell)
-                    copy(*inUse, y, x0, x1, cell);
-            });
-        }
+            for (const cmnRectInt& run : visible.runs)
+                sheet.copy(*inUse, at, run);
+        });
     }
-    job.paint(pixels, painted);
+    sheet.paint();
 }

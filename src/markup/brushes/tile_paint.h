@@ -2,10 +2,13 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "bitmap/band.h"
+#include "bitmap/kernels/surface.h"
 #include "bitmap/memory_budget.h"
 #include "markup/brushes/tiled.h"
+#include "markup/elements/paint.h"
 
 class xamlStDraw;
 
@@ -41,6 +44,9 @@ class xamlBrushCoverage {
     std::optional<pntBitmapFeral> whole_;
     pntBitmap* coverage_;
 };
+
+// Gives a mask its memory and covers these pixels of it, one row each.
+void xamlMaskOfRuns(std::span<const cmnRectInt> runs, pntBitmapFeral& mask);
 
 // Rows of pixels and of their coverage, which are copied together. Columns and rows count from the
 // corner of the bitmaps, which stay locked and have the same place and size.
@@ -89,4 +95,40 @@ class xamlTile : public pntMemUser, public cmnHeapObject {
     pntBitmapManaged pixels_;
     pntBitmapManaged coverage_;
     bool isRendered_ = false;
+};
+
+// Holds a tile's memory, and has it rendered before.
+class xamlTileInUse {
+  public:
+    template <class Render>
+    xamlTileInUse(xamlTile& tile, const Render& render) : tile(tile) {
+        if (tile.lock())
+            render();
+        rows_.emplace(tile.pixels(), tile.coverage());
+    }
+    ~xamlTileInUse() { tile.unlock(); }
+    xamlTileInUse(const xamlTileInUse&) = delete;
+    xamlTileInUse& operator=(const xamlTileInUse&) = delete;
+
+    xamlTile& tile;
+    const xamlTileRows& rows() const { return *rows_; }
+
+  private:
+    std::optional<xamlTileRows> rows_;
+};
+
+// The rectangle of a job, transparent at first, in which tiles are laid side by side.
+class xamlTileSheet {
+  public:
+    xamlTileSheet(const xamlBrushJob& job, const pntFormat_t& format);
+
+    // Copies pixels of the sheet from a tile whose position is given. Its part holds them.
+    void copy(const xamlTileInUse& from, pntPoint_t position, const cmnRectInt& pixels);
+    void paint() { job_.paint(pixels_, painted_); }
+
+  private:
+    const xamlBrushJob& job_;
+    xamlScratchBitmap pixels_;
+    pntBitmapFeral painted_;
+    std::optional<xamlTileRows> rows_;
 };

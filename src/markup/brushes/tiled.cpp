@@ -11,12 +11,8 @@ constexpr std::u16string_view kModes[] = {u"None", u"Tile", u"FlipX", u"FlipY", 
 
 cmnRef<xamlMatrix> resolved(const cmnRef<xamlMatrix>& transform, xamlStClone& walker,
                             const char* location) {
-    if (!transform)
-        return nullptr;
-    return cmnRef<xamlMatrix>::adopt(
-        static_cast<xamlMatrix*>(xamlResolveAgain(*transform, walker, xamlResourceClass::Matrix,
-                                                  location, "Failed to resolve transform")
-                                     .detach()));
+    return xamlResolveAgain(transform.get(), walker, xamlResourceClass::Matrix, location,
+                            "Failed to resolve transform");
 }
 
 }  // namespace
@@ -88,6 +84,13 @@ bool xamlTiledBrush::isTinyTile(const cmnMatrix& matrix, cmnVec2 thresholds, boo
                   p2 = matrix.transformPoint({v.x1, v.y1}),
                   p3 = matrix.transformPoint({v.x0, v.y1});
     const cmnVec2 lines[4][2] = {{p0, p1}, {p1, p2}, {p0, p2}, {p1, p3}};
+    // Its area, by its longer edge.
+    const double width = cmnRectWidth(v), height = cmnRectHeight(v);
+    const double area =
+        width * height * std::fabs(cmnDet2(matrix.m11, matrix.m22, matrix.m12, matrix.m21));
+    if (!(area >= std::max(width * std::hypot(matrix.m11, matrix.m12),
+                           height * std::hypot(matrix.m21, matrix.m22))))
+        return true;
     bool isShort[4];
     for (int i = 0; i < 4; ++i) {
         const auto [a, b] = lines[i];

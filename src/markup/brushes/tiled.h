@@ -55,8 +55,8 @@ class xamlTiledBrush : public xamlBrush {
     // Viewbox and viewport have an area.
     bool hasArea() const { return !cmnRectIsEmpty(viewbox_) && !cmnRectIsEmpty(viewport_); }
 
-    // Whether tiles are too small to be seen under a matrix: one edge or diagonal is shorter than a
-    // pixel, or one (with allEdges: both edges or both diagonals) shorter than the threshold of its
+    // Whether tiles are too small to be seen under a matrix: less than a pixel across, or one edge
+    // or diagonal (with allEdges: both edges or both diagonals) shorter than the threshold of its
     // direction.
     bool isTinyTile(const cmnMatrix& matrix, cmnVec2 thresholds, bool allEdges) const;
 
@@ -80,8 +80,15 @@ class xamlTiledBrush : public xamlBrush {
 
     // Drawing, see tile_paint.h.
 
-    // Paints all tiles that lie in the job's rectangle, in a format from the one above.
-    void drawTiles(const xamlBrushJob& job, const xamlTiler& tiler, const pntFormat_t& format);
+    // Paints all tiles that lie in the job's rectangle, in a format from the one above. They are
+    // not huge. With `whole` they are rendered once, else only what is seen of each.
+    void drawTiles(const xamlBrushJob& job, const xamlTiler& tiler, const pntFormat_t& format,
+                   bool whole);
+    // The tile that is kept from band to band under a number below keptTiles; a new one when that
+    // has another format or part.
+    static constexpr uint32_t keptTiles = 16;
+    xamlTile& keptTile(uint32_t number, const pntFormat_t& format, const cmnRectInt& part,
+                       xamlStDraw& walker);
     // Draws a part of one tile into two transparent bitmaps that begin at the part's corner. It is
     // counted from the corner of the box around the tile.
     virtual void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
@@ -95,5 +102,5 @@ class xamlTiledBrush : public xamlBrush {
     xamlTileMode tileMode_;
 
   private:
-    std::unique_ptr<xamlTile> tiles_[4];  // by their flips; kept from band to band
+    std::unique_ptr<xamlTile> tiles_[keptTiles];
 };

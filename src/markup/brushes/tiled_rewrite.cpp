@@ -6,7 +6,6 @@
 #include "markup/brushes/visual.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/canvas.h"
-#include "markup/extent.h"
 #include "raster/image.h"
 
 namespace {
@@ -56,57 +55,20 @@ void xamlImageBrushToSolid(xamlStOptimize& walker, xamlStOptimize::iterator& at,
 
 // -------------------------------------------------------------------------------------- unfolding
 
-void xamlVisualBrushUnfold(xamlStOptimize&, xamlStOptimize::iterator& at, void* copied) {
-    eachVisualBrush(*at.current(), [&](xamlUse<xamlBrush>& use) {
-        ownBrush(use).unfoldTiles(*static_cast<uint64_t*>(copied));
-    });
+void xamlVisualBrushUnfold(xamlStOptimize&, xamlStOptimize::iterator& at, void*) {
+    eachVisualBrush(*at.current(), [](xamlUse<xamlBrush>& use) { ownBrush(use).unfoldTiles(); });
 }
 
-void xamlVisualBrush::unfoldTiles(uint64_t& copied) {
-    constexpr uint64_t mostNodes = 300'000;
-    if (unfolded_)
+void xamlVisualBrush::unfoldTiles() {
+    if (std::exchange(unfolded_, true))
         return;
-    unfolded_ = true;
-    const bool x = tileMode_ == xamlTileFlipX || tileMode_ == xamlTileFlipXY;
-    const bool y = tileMode_ == xamlTileFlipY || tileMode_ == xamlTileFlipXY;
-    if (!x && !y && !visual->clip() && !visual->renderTransform()) {
+    if (!visual->clip() && !visual->renderTransform()) {
         visual->setClip(xamlFactory::makeGeometryFromRect(viewbox_));
         return;
     }
-    const cmnRect box = viewbox_;
-    const auto cell = [&](const cmnMatrix& matrix, cmnRef<xamlElement> content) {
-        cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas(matrix, &box);
-        canvas->appendChild(std::move(content));
-        return cmnRef<xamlElement>(canvas);
-    };
-    if (!x && !y) {
-        visual = cell({}, visual.ref());
-        return;
-    }
-    copied += xamlMeasure()(*visual).nodes * (x && y ? 3 : 1);
-    if (copied > mostNodes) {
-        cmnErrorLog::Add(5, 1, cmnRecordAndThrow, "xamlVisualBrush::unfoldTiles",
-                         "Mirrored tiles need too many copies of their content");
-    }
-    const float right = 2 * box.x1, bottom = 2 * box.y1;
-    cmnRef<xamlCanvas> all = xamlFactory::makeCanvas();
-    all->appendChild(cell({}, visual.ref()));
-    if (x)
-        all->appendChild(cell({-1, 0, 0, 1, right, 0}, xamlCopy(*visual)));
-    if (y)
-        all->appendChild(cell({1, 0, 0, -1, 0, bottom}, xamlCopy(*visual)));
-    if (x && y)
-        all->appendChild(cell({-1, 0, 0, -1, right, bottom}, xamlCopy(*visual)));
-    visual = cmnRef<xamlElement>(all);
-    if (x) {
-        viewbox_.x1 += cmnRectWidth(viewbox_);
-        viewport_.x1 += cmnRectWidth(viewport_);
-    }
-    if (y) {
-        viewbox_.y1 += cmnRectHeight(viewbox_);
-        viewport_.y1 += cmnRectHeight(viewport_);
-    }
-    tileMode_ = xamlTilePlain;
+    cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas({}, &viewbox_);
+    canvas->appendChild(visual.ref());
+    visual = cmnRef<xamlElement>(canvas);
 }
 
 // ------------------------------------------------------------------------------------- tiny tiles
@@ -119,8 +81,16 @@ void xamlVisualBrushTinyTiles(xamlStOptimize& walker, xamlStOptimize::iterator& 
     const cmnMatrix matrix = elementMatrix(walker, at);
     eachVisualBrush(*at.current(), [&](xamlUse<xamlBrush>& use) {
         const auto& brush = static_cast<xamlVisualBrush&>(*use);
-        if (brush.tileMode() != xamlTileNone && !brush.isTiny() && brush.hasArea() &&
-            brush.isTinyTile(brush.transformUnder(matrix), thresholds, false))
+        const xamlTileMode mode = brush.tileMode();
+        if (mode == xamlTileNone || brush.isTiny() || !brush.hasArea())
+            return;
+        // The thresholds are for what repeats itself: a tile together with its mirror images.
+        const cmnMatrix toDevice = brush.transformUnder(matrix);
+        cmnMatrix repeated;
+        repeated.scale(mode == xamlTileFlipX || mode == xamlTileFlipXY ? 2.0f : 1.0f,
+                       mode == xamlTileFlipY || mode == xamlTileFlipXY ? 2.0f : 1.0f);
+        repeated.multiply(toDevice);
+        if (brush.isTinyTile(toDevice, {}, false) || brush.isTinyTile(repeated, thresholds, false))
             ownBrush(use).makeTiny(matrix);
     });
 }
@@ -165,9 +135,8 @@ cmnRef<xamlBrush> xamlVisualBrush::flattenToSolid(xamlStOptimize& walker, const 
     drawing.clips.push(square);
     visual->draw(square, drawing, &painted, pixels);
 
-    // All of the square counts: where nothing was painted the mean lets more through.
+    // The mean of what was painted. It lets through what was not, but half at most.
     pixels.premultiply();
-    painted.planes[0].setBlack();
     xamlColor_t color;
     color.profile = colors.profileBlend();
     pixels.averageColor(color.value, painted);

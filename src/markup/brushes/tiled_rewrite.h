@@ -6,8 +6,8 @@
 // seen become brushes of their mean colour.
 
 void xamlImageBrushToSolid(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*);
-// See xamlVisualBrush::unfoldTiles. `copied` is its counter, a uint64_t that begins with 0.
-void xamlVisualBrushUnfold(xamlStOptimize& walker, xamlStOptimize::iterator& at, void* copied);
+// See xamlVisualBrush::unfoldTiles.
+void xamlVisualBrushUnfold(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*);
 // Finds the visual brushes for the next one, which runs in a later pass: their content has to be
 // ready for drawing. Pages that need it have xamlFeatureMarkedVisual.
 void xamlVisualBrushTinyTiles(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*);

@@ -15,7 +15,8 @@ namespace {
 struct Pictures : TestRender {
     static constexpr int kWidth = 8, kHeight = 6;
 
-    Pictures(uint32_t width, uint32_t height, bool alpha = false) : TestRender(width, height) {
+    Pictures(uint32_t width, uint32_t height, bool alpha = false)
+        : TestRender(width, height, withThinStrokes()) {
         xpsImageInfo info;
         info.width = kWidth;
         info.height = kHeight;
@@ -177,7 +178,10 @@ TEST_CASE("pictures fill their viewport and leave the rest alone") {
     CHECK(draw("Viewbox='0,0,8,6' Viewport='1e7,3e6,10,10' TileMode='FlipX'") == 60 * 40);
     CHECK(draw("Viewbox='0,0,8,6' Viewport='-10,-10,1e6,1e6' TileMode='Tile'") == 60 * 40);
     CHECK(page.at(59, 39) == Pictures::colorAt(0, 0));
-    CHECK(draw("Viewbox='0,0,8,6' Viewport='0,0,1e9,1e9' TileMode='Tile'") == 0);
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='0,0,1e9,1e9' TileMode='Tile'") == 60 * 40);
+    CHECK(draw("Viewbox='0,0,8,6' Viewport='32,16,2e7,2e7' TileMode='FlipX'") == 60 * 40);
+    CHECK(page.at(0, 39) == Pictures::colorAt(0, 0));
+    CHECK(page.at(0, 0) == Pictures::colorAt(0, 5));
 }
 
 TEST_CASE("partly transparent pictures show what lies below them") {
@@ -258,12 +262,57 @@ TEST_CASE("tiles too small to be seen become their mean colour") {
     page.render(page.everywhere(Pictures::visualBrush(
         "Viewbox='0,0,10,10' Viewport='0,0,0.5,0.5' TileMode='Tile'", stripe)));
     CHECK(std::abs(page.count(0xFF7F7F) + page.count(0xFF8080) - 1600) == 0);
+    // What covers less counts as half.
+    page.render(page.everywhere(Pictures::visualBrush(
+        "Viewbox='0,0,50,10' Viewport='0,0,0.5,0.5' TileMode='FlipY'", stripe)));
+    CHECK(page.count(0xFF7F7F) + page.count(0xFF8080) == 1600);
+    // Long, but sheared to less than a pixel across.
+    page.render(page.everywhere(Pictures::brush(
+        "Viewbox='0,0,8,6' Viewport='0,0,99,99' TileMode='Tile' Transform='1,1,2.001,1.999,0,0'")));
+    CHECK(page.count(page.at(0, 0)) == 1600);
     page.render(page.everywhere(
         Pictures::brush("Viewbox='0,0,8,6' Viewport='3,3,0.5,0.5' TileMode='FlipX'")));
     const uint32_t mean = page.at(20, 20);
     CHECK(std::abs(int(mean >> 16) - 127) <= 1);
     CHECK(std::abs(int(mean >> 8 & 255) - 105) <= 1);
     CHECK(page.count(mean) == 1600);
+}
+
+TEST_CASE("a line at the edge of a tile prints in every tile") {
+    for (const int size : {5, 6, 12, 13, 14}) {
+        for (const int tiles : {2, 20}) {  // drawn in their places, and copied
+            const std::string edge = std::to_string(size), inner = std::to_string(size - 0.32);
+            const std::string box = "0,0," + edge + "," + edge;
+            for (const std::string& line :
+                 {"Fill='#000000' Data='M " + inner + ",0 H " + edge + " V 20 H " + inner + " Z'",
+                  "Stroke='#000000' StrokeThickness='0.1' Data='M " + edge + ",0 V 20'"}) {
+                CAPTURE(line);
+                CAPTURE(tiles);
+                Pictures page(static_cast<uint32_t>(cmnRoundToInt(size * tiles * 3.125)), 8);
+                page.resolution(300);
+                page.render(page.everywhere(Pictures::visualBrush(
+                    "Viewbox='" + box + "' Viewport='" + box + "' TileMode='Tile'",
+                    "<Canvas><Path Fill='#FF0000' Data='M 0,0 H 20 V 20 H 0 Z'/><Path " + line +
+                        "/></Canvas>")));
+                CHECK(page.count(0) == tiles * 8);
+                CHECK(page.count(0xFFFFFF) == 0);
+            }
+        }
+    }
+}
+
+TEST_CASE("transparent tiles meet without a seam") {
+    Pictures page(150, 130);
+    for (const char* size : {"20.3,20.3", "90.3,70.6", "3e7,3e7"}) {
+        for (const char* transform : {"1,0,0,1,0,0", "1,1,-1,1,0,0"}) {
+            CAPTURE(std::string(size) + " " + transform);
+            page.render(page.everywhere(Pictures::visualBrush(
+                std::string("Viewbox='0,0,20,20' TileMode='FlipXY' Viewport='0,0,") + size +
+                    "' Transform='" + transform + "'",
+                "<Path Fill='#80000000' Data='M -5,-5 H 25 V 25 H -5 Z'/>")));
+            CHECK(page.count(0x7F7F7F) == 150 * 130);
+        }
+    }
 }
 
 TEST_CASE("image brushes name their parts") {
@@ -359,5 +408,6 @@ TEST_CASE("mirrored tiles inside each other come to an end") {
     CHECK(page.count(0xFF0000) == 1600);
     for (int depth = 4; depth < 30; ++depth)
         nest();
-    CHECK_THROWS_AS(page.render(page.everywhere(fill)), const cmnException&);
+    page.render(page.everywhere(fill));
+    CHECK(page.count(0xFF0000) == 1600);
 }

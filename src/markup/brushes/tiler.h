@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <functional>
+#include <vector>
 
 #include "bitmap/kernels/surface.h"
 #include "foundation/matrix.h"
@@ -17,7 +19,12 @@ class xamlTiler {
     struct Cell {
         int64_t across = 0;
         int64_t down = 0;
-        bool operator==(const Cell&) const = default;
+        auto operator<=>(const Cell&) const = default;
+    };
+    // In device pixels.
+    struct Corner {
+        double x;
+        double y;
     };
 
     // `transform` leads from the viewport to the device. `content` is the part of each tile that
@@ -25,8 +32,8 @@ class xamlTiler {
     xamlTiler(const cmnMatrix& transform, const cmnRect& viewport, xamlTileMode mode,
               const cmnRect& content = {0, 0, 1, 1});
 
-    // False when the tiles have no area, are too large to be told from a plane, or have no place
-    // that numbers can tell. The operations below need a true answer.
+    // False when the tiles have no area, or no place that numbers can tell. The operations below
+    // need a true answer.
     explicit operator bool() const noexcept { return good_; }
 
     // In which directions a tile is mirrored.
@@ -36,7 +43,19 @@ class xamlTiler {
         return (across_.mirrors && cell.across & 1 ? flipsX : 0u) |
                (down_.mirrors && cell.down & 1 ? flipsY : 0u);
     }
-    // The device pixel on which the corner of the box around a tile is laid.
+    // Of the box around a tile: its top left corner, and from there to the opposite one.
+    Corner cornerOf(const Cell& cell) const {
+        const auto across = static_cast<double>(cell.across), down = static_cast<double>(cell.down);
+        return {corner_.x + across * right_.x + down * below_.x,
+                corner_.y + across * right_.y + down * below_.y};
+    }
+    const Corner& size() const { return size_; }
+    // Edges run along the device's axes.
+    bool isUpright() const { return isUpright_; }
+    // Too large to count its pixels from its corner: position and box don't apply.
+    bool isHuge() const { return std::max(size_.x, size_.y) >= 1 << 24; }
+
+    // The device pixel on which that corner is laid.
     pntPoint_t position(const Cell& cell) const {
         const Corner corner = cornerOf(cell);
         return {cmnRoundToInt(corner.x), cmnRoundToInt(corner.y)};
@@ -62,11 +81,41 @@ class xamlTiler {
                   });
     }
 
-  private:
-    struct Corner {
-        double x;
-        double y;
+    // A tile's pixels in a rectangle, or those in some of its rows.
+    struct Visible {
+        Cell cell;
+        cmnRectInt rect;               // around them
+        std::vector<cmnRectInt> runs;  // of one row each
     };
+    // A thin slanted tile comes in several parts, so that their rectangles hold little else.
+    void eachVisible(const cmnRectInt& rect,
+                     const std::function<void(const Visible&)>& visit) const;
+
+    // For upright tiles: calls draw(cell, pixels) for each one that meets the rectangle, with all
+    // of its pixels. Edges lie at the nearest whole pixel, so that sizes differ by one.
+    template <class Draw>
+    void eachBlock(const cmnRectInt& rect, Draw&& draw) const {
+        const auto edge = [](double corner, double size, double i) {
+            return cmnRoundToInt(corner + i * size);
+        };
+        const double left = std::floor((rect.x0 - corner_.x) / size_.x);
+        for (double row = std::floor((rect.y0 - corner_.y) / size_.y);
+             edge(corner_.y, size_.y, row) < rect.y1; ++row) {
+            const int32_t y0 = edge(corner_.y, size_.y, row),
+                          y1 = edge(corner_.y, size_.y, row + 1);
+            int32_t x0 = edge(corner_.x, size_.x, left), x1;
+            for (double column = left; x0 < rect.x1; ++column, x0 = x1) {
+                x1 = edge(corner_.x, size_.x, column + 1);
+                const cmnRectInt pixels{x0, y0, x1, y1};
+                const double x = corner_.x + (column + 0.5) * size_.x,
+                             y = corner_.y + (row + 0.5) * size_.y;
+                if (!cmnRectIsEmpty(cmnRectIntersectTo(pixels, rect)))
+                    draw(Cell{across_.at(x, y).cell, down_.at(x, y).cell}, pixels);
+            }
+        }
+    }
+
+  private:
     struct Place {
         int64_t cell;
         bool isInside;
@@ -102,12 +151,6 @@ class xamlTiler {
             return {cell, part >= from && part < to, run};
         }
     };
-    Corner cornerOf(const Cell& cell) const {
-        const auto across = static_cast<double>(cell.across), down = static_cast<double>(cell.down);
-        return {corner_.x + across * right_.x + down * below_.x,
-                corner_.y + across * right_.y + down * below_.y};
-    }
-
     template <class Draw>
     static void eachRunOf(const Axis& acrossAxis, const Axis& downAxis, Corner origin,
                           const cmnRectInt& rect, Draw&& draw) {
@@ -126,10 +169,12 @@ class xamlTiler {
     }
 
     bool good_ = false;
+    bool isUpright_ = false;
     Axis across_;
     Axis down_;
     Corner right_{};  // from tile to tile
     Corner below_{};
     Corner corner_{};  // of the box around the viewport's own tile
+    Corner size_{};
     cmnRectInt box_;
 };

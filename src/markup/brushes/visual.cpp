@@ -31,14 +31,6 @@ constexpr xmlAttributeRow kRows[] = {
 };
 constexpr xamlAttributes_t kSchema(kRows);
 
-cmnRef<xamlElement> resolved(const xamlUse<xamlElement>& visual, xamlStClone& walker,
-                             const char* location, const char* what) {
-    if (!visual)
-        return nullptr;
-    return cmnRef<xamlElement>::adopt(static_cast<xamlElement*>(
-        xamlResolveAgain(*visual, walker, xamlResourceClass::Visual, location, what).detach()));
-}
-
 }  // namespace
 
 xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other)
@@ -50,8 +42,9 @@ xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other)
 
 xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other, xamlStClone& walker)
     : xamlTiledBrush(other, walker),
-      visual(resolved(other.visual, walker, "xamlVisualBrush::xamlVisualBrush",
-                      "Failed to resolve visual resource")),
+      visual(xamlResolveAgain(other.visual.get(), walker, xamlResourceClass::Visual,
+                              "xamlVisualBrush::xamlVisualBrush",
+                              "Failed to resolve visual resource")),
       unfolded_(other.unfolded_),
       tiny_(other.tiny_),
       settled_(other.settled_) {}
@@ -75,7 +68,8 @@ void xamlVisualBrush::rescope(xamlStClone& walker) {
     if (!visual)
         return;
     if (visual->isShared())
-        visual = resolved(visual, walker, "xamlVisualBrush::rescope", "Failed to resolve visual");
+        visual = xamlResolveAgain(visual.get(), walker, xamlResourceClass::Visual,
+                                  "xamlVisualBrush::rescope", "Failed to resolve visual");
     else
         visual->rescope(walker);
 }

@@ -1,6 +1,8 @@
 #pragma once
 
-#include "markup/brushes/tiled.h"
+#include <map>
+
+#include "markup/brushes/tiler.h"
 #include "tree/element.h"
 
 class xamlStOptimize;
@@ -8,7 +10,8 @@ class xamlStOptimize;
 // Paints with a canvas, a path or a run of text.
 //
 // Up to the first drawing the visual has its own units and contentMatrix() leads from them to the
-// device. Drawing moves that transform and the brush's opacity into the visual, once.
+// device. Drawing moves that transform and the brush's opacity into the visual, once. Tiles leave
+// the visual as it is: each is a copy, moved to its place.
 class xamlVisualBrush : public xamlTiledBrush {
   public:
     explicit xamlVisualBrush(Properties properties, cmnRef<xamlElement> visual = nullptr)
@@ -26,10 +29,8 @@ class xamlVisualBrush : public xamlTiledBrush {
 
     // For passes over pages (tiled_rewrite.h), on brushes and visuals that nobody else uses.
 
-    // Cuts the visual to the viewbox, and turns mirrored tiles into plain ones, two or four times
-    // as large, that hold mirrored copies. `copied` counts the nodes of these on a page; throws,
-    // with an event, when they are too many.
-    void unfoldTiles(uint64_t& copied);
+    // Cuts the visual to the viewbox. Mirrored tiles are not unfolded here: drawing mirrors them.
+    void unfoldTiles();
     // Lays the visual out on a square of 200 pixels, where the tiles are too small to be drawn.
     // `matrix` is that of the element.
     void makeTiny(const cmnMatrix& matrix);
@@ -68,7 +69,19 @@ class xamlVisualBrush : public xamlTiledBrush {
     void settle();
     void drawDirectly(const xamlBrushJob& job, const cmnRectInt& area);
     void drawTexture(const xamlBrushJob& job, const cmnRectInt& area);
+    void drawContent(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
+                     pntBitmap& target);
 
+    xamlTiler tiler() const { return {transformUnder({}), viewport_, tileMode_}; }
+    cmnRef<xamlElement> tileAt(uint32_t flips, xamlTiler::Corner corner,
+                               const cmnRectInt* block) const;
+    void drawTiled(const xamlBrushJob& job);
+    void drawBlocks(const xamlBrushJob& job, const xamlTiler& tiler, const pntFormat_t& format);
+    void drawInPlace(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
+                     pntBitmap& target);
+
+    // The tiles that the last band has drawn in their places.
+    std::map<xamlTiler::Cell, cmnRef<xamlElement>> placed_;
     bool unfolded_ = false;
     bool tiny_ = false;
     bool settled_ = false;  // the visual is in device pixels

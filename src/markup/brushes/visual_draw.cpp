@@ -1,11 +1,51 @@
 // An opaque visual draws itself into the band, through the coverage that the brush has to fill.
 // Otherwise it draws into a bitmap, which is then painted like an image.
+//
+// Tiles that are few, or too large to keep, are drawn in the same way: each in its place, cut to
+// the pixels that belong to it. Others are rendered once and copied. Upright ones are then rendered
+// for each of the sizes that they take in whole pixels, so that no row or column has to be left
+// out.
 
 #include "markup/brushes/tile_paint.h"
 #include "markup/brushes/tiler.h"
 #include "markup/brushes/visual.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/paint.h"
+#include "markup/path/path.h"
+
+namespace {
+
+constexpr uint64_t kKeptPixelsMax = 1 << 20;    // of the box around a tile
+constexpr uint64_t kLockedPixelsMax = 1 << 16;  // of tiles that stay in memory side by side
+
+// A hairline takes the pixel to its right or below it. At the edge of a tile, where that would be
+// the next tile's, it takes the tile's last one.
+void keepHairlines(xamlElement& tile, const cmnRect& exact, const cmnRectInt& pixels) {
+    constexpr float slack = 0.125f;
+    const auto keep = [](float& at, float from, float to, int32_t first, int32_t end) {
+        if (at >= from - slack && at <= to + slack)
+            at = std::clamp(at, static_cast<float>(first), static_cast<float>(end - 1));
+    };
+    for (xamlIterator at(tile); at.current(); at.next()) {
+        auto* const path =
+            at.current()->kind() == xamlKindPath ? static_cast<xamlPath*>(at.current()) : nullptr;
+        if (!path || !path->data || path->penInForce().deviceThickness != 1)
+            continue;
+        for (cmnVec2& point : path->data->shape.points) {
+            keep(point.x, exact.x0, exact.x1, pixels.x0, pixels.x1);
+            keep(point.y, exact.y0, exact.y1, pixels.y0, pixels.y1);
+        }
+    }
+}
+
+void render(xamlElement& content, const xamlBrushJob& job, const cmnRectInt& part,
+            pntBitmap& pixels, pntBitmap& coverage) {
+    xamlStDraw inner(job.walker);
+    inner.clips.push(part);
+    content.draw(part, inner, &coverage, pixels);
+}
+
+}  // namespace
 
 void xamlVisualBrush::settle() {
     if (settled_)
@@ -26,11 +66,9 @@ void xamlVisualBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
     const xamlBrushJob job{rect, walker, coverage, opacityMask, opacity, target, hints};
     if (!visual || !hasArea())
         return job.paintNothing();
+    if (isTiled())
+        return drawTiled(job);
     settle();
-    if (isTiled()) {
-        return drawTiles(job, {transformUnder({}), viewport_, xamlTilePlain},
-                         _renderFormat(*target.format, walker.colors, true));
-    }
     cmnRect bounds = viewport_;
     transformUnder({}).transformRect(&bounds);
     const cmnRectInt area = cmnRectIntersectTo(cmnRectRoundOut(bounds), rect);
@@ -46,7 +84,7 @@ void xamlVisualBrush::drawDirectly(const xamlBrushJob& job, const cmnRectInt& ar
     job.walker.clips.pushBitmap(job.coverage);
     const pntClipScope clip(job.walker.clips);
     job.coverage.clear();
-    visual->draw(area, job.walker, &job.coverage, job.target);
+    drawContent(area, job.walker, job.coverage, job.target);
 }
 
 void xamlVisualBrush::drawTexture(const xamlBrushJob& job, const cmnRectInt& area) {
@@ -59,13 +97,133 @@ void xamlVisualBrush::drawTexture(const xamlBrushJob& job, const cmnRectInt& are
     inner.clips.push(area);
     inner.originX = job.walker.originX + area.x0 - job.target.x;
     inner.originY = job.walker.originY + area.y0 - job.target.y;
-    visual->draw(area, inner, &painted, pixels);
+    drawContent(area, inner, painted, pixels);
     job.paint(pixels, painted);
 }
 
-void xamlVisualBrush::renderTile(const xamlBrushJob& job, uint32_t, const cmnRectInt& part,
+void xamlVisualBrush::drawContent(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
+                                  pntBitmap& target) {
+    if (isTiled())
+        drawInPlace(area, walker, coverage, target);
+    else
+        visual->draw(area, walker, &coverage, target);
+}
+
+// ----------------------------------------------------------------------------------------- tiles
+
+// A copy of the visual that is ready for drawing, with the corner of the box around it at the given
+// place. `block`: the pixels of an upright one.
+cmnRef<xamlElement> xamlVisualBrush::tileAt(uint32_t flips, xamlTiler::Corner corner,
+                                            const cmnRectInt* block) const {
+    // A trifle larger, so that rounding leaves no pixel on its edge unpainted.
+    constexpr float growth = 1.0f / 32;  // in pixels
+    const cmnMatrix toDevice = transformUnder({});
+    const auto factor = [&](uint32_t flip, float length) {
+        return (flips & flip ? -1 : 1) * (1 + growth / length);
+    };
+    const float x =
+        factor(xamlTiler::flipsX, cmnRectWidth(viewport_) * std::hypot(toDevice.m11, toDevice.m12));
+    const float y = factor(xamlTiler::flipsY,
+                           cmnRectHeight(viewport_) * std::hypot(toDevice.m21, toDevice.m22));
+    cmnMatrix matrix{x,
+                     0,
+                     0,
+                     y,
+                     (viewbox_.x0 + viewbox_.x1) / 2 * (1 - x),
+                     (viewbox_.y0 + viewbox_.y1) / 2 * (1 - y)};
+    matrix.multiply(contentMatrix(toDevice));
+    matrix.translate(static_cast<float>(corner.x), static_cast<float>(corner.y));
+
+    cmnRef<xamlElement> tile = xamlCopy(*visual);
+    tile->applyTransform(matrix);
+    if (opacity_ != 1.0f)
+        tile->setOpacity(tile->opacity() * opacity_);
+    if (block) {
+        cmnRect exact = viewbox_;
+        matrix.transformRect(&exact);
+        keepHairlines(*tile, exact, *block);
+    }
+    tile->localBounds({}, cmnRectUnbounded);
+    return tile;
+}
+
+void xamlVisualBrush::drawTiled(const xamlBrushJob& job) {
+    const xamlTiler tiles = tiler();
+    if (!tiles || cmnRectIsEmpty(job.rect))
+        return job.paintNothing();
+    // By the whole area, not by the band: all bands must come to the same pixels.
+    const bool few =
+        2 * tiles.size().x >= cmnRectWidth(bounds_) && 2 * tiles.size().y >= cmnRectHeight(bounds_);
+    const pntFormat_t& format = _renderFormat(*job.target.format, job.walker.colors, true);
+    if (few && job.opacity == 1.0f && !job.opacityMask &&
+        !(featureBits() & xamlFeatureTransparency))
+        drawDirectly(job, job.rect);
+    else if (few || tiles.isHuge() || cmnRectArea(tiles.box()) > kKeptPixelsMax)
+        drawTexture(job, job.rect);
+    else if (tiles.isUpright())
+        drawBlocks(job, tiles, format);
+    else
+        drawTiles(job, tiles, format, true);
+}
+
+void xamlVisualBrush::drawInPlace(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
+                                  pntBitmap& target) {
+    const xamlTiler tiles = tiler();
+    auto earlier = std::exchange(placed_, {});
+    // Within the clip that was pushed for the tile.
+    const auto draw = [&](const xamlTiler::Cell& cell, const cmnRectInt& rect,
+                          const cmnRectInt* block) {
+        const pntClipScope clip(walker.clips);
+        placed_.insert(earlier.extract(cell));
+        cmnRef<xamlElement>& tile = placed_[cell];
+        if (!tile)
+            tile = tileAt(tiles.flips(cell), tiles.cornerOf(cell), block);
+        tile->draw(rect, walker, &coverage, target);
+    };
+    if (tiles.isUpright()) {
+        tiles.eachBlock(area, [&](const xamlTiler::Cell& cell, const cmnRectInt& block) {
+            const cmnRectInt rect = cmnRectIntersectTo(block, area);
+            walker.clips.push(rect);
+            draw(cell, rect, &block);
+        });
+        return;
+    }
+    tiles.eachVisible(area, [&](const xamlTiler::Visible& visible) {
+        pntBitmapFeral mask(*walker.maskFormat, visible.rect);
+        xamlMaskOfRuns(visible.runs, mask);
+        walker.clips.pushBitmap(mask);
+        draw(visible.cell, visible.rect, nullptr);
+    });
+}
+
+// The content lies in the middle of its pixels and is not stretched: whatever is a pixel wide holds
+// the centre of one.
+void xamlVisualBrush::drawBlocks(const xamlBrushJob& job, const xamlTiler& tiler,
+                                 const pntFormat_t& format) {
+    xamlTileSheet sheet(job, format);
+    std::optional<xamlTileInUse> inUse[keptTiles];
+    tiler.eachBlock(job.rect, [&](const xamlTiler::Cell& cell, const cmnRectInt& block) {
+        const cmnRectInt part{0, 0, block.x1 - block.x0, block.y1 - block.y0};
+        const uint32_t flips = tiler.flips(cell);
+        const uint32_t number = flips | (part.x1 & 1) << 2 | (part.y1 & 1) << 3;
+        std::optional<xamlTileInUse>& use = inUse[number];
+        if (!use || use->tile.part != part) {
+            use.reset();
+            xamlTile& tile = keptTile(number, format, part, job.walker);
+            use.emplace(tile, [&] {
+                const xamlTiler::Corner corner{(part.x1 - tiler.size().x) / 2,
+                                               (part.y1 - tiler.size().y) / 2};
+                render(*tileAt(flips, corner, &part), job, part, tile.pixels(), tile.coverage());
+            });
+        }
+        sheet.copy(*use, {block.x0, block.y0}, cmnRectIntersectTo(block, job.rect));
+        if (cmnRectArea(part) > kLockedPixelsMax)
+            use.reset();
+    });
+    sheet.paint();
+}
+
+void xamlVisualBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
                                  pntBitmap& pixels, pntBitmap& coverage) {
-    xamlStDraw inner(job.walker);
-    inner.clips.push(part);
-    visual->draw(part, inner, &coverage, pixels);
+    render(*tileAt(flips, {0, 0}, nullptr), job, part, pixels, coverage);
 }

@@ -91,8 +91,10 @@ cmnRef<xamlCanvas> xamlCanvas::Parse(xamlStParse& walker, const xmlAttributes& a
     constexpr const char* location = "xamlCanvas::Parse";
     CanvasRecord record;
     uint32_t seen = 0;
-    if (!kSchema.parse(walker, attributes, &record, &seen))
-        walker.fail(location, "%ls[%u]: Failed to parse element attributes");
+    if (!kSchema.parse(walker, attributes, &record, &seen)) {
+        throw cmnException(location, "%ls[%u]: Failed to parse element attributes",
+                           walker.part.name(), walker.line());
+    }
     xamlCheckKey(walker, location, u"Canvas", asResource, record.key, seen & kNameSeen, " [M3.20]");
     const std::u16string_view key = record.key;
     const bool aliased = record.aliased;

@@ -4,10 +4,6 @@
 
 namespace {
 
-bool overlap(const cmnRect& a, const cmnRect& b) {
-    return a.x1 > b.x0 && a.x0 < b.x1 && a.y1 > b.y0 && a.y0 < b.y1;
-}
-
 void finish(xamlElement& element, xamlStDraw& walker) {
     if (walker.group) {
         for (xamlIterator at(element); at.current(); at.next())
@@ -27,7 +23,7 @@ void xamlDrawChildren(xamlParent& parent, const cmnRectInt& rect, xamlStDraw& wa
         const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(child->deviceBounds()), rect);
         if (!cmnRectIsEmpty(part))
             child->draw(part, walker, coverage, target);
-        if (walker.contentDepth == 0 && !overlap(child->deviceBounds(), walker.remaining))
+        if (walker.contentDepth == 0 && !cmnRectMeets(child->deviceBounds(), walker.remaining))
             finish(*child, walker);
     }
 }

@@ -29,11 +29,6 @@ constexpr xmlAttributeRow kRows[] = {
 };
 constexpr xamlAttributes_t kSchema(kRows);
 
-bool holds(const cmnRect& outer, const cmnRect& inner) {
-    return outer.x0 <= inner.x0 && outer.y0 <= inner.y0 && outer.x1 >= inner.x1 &&
-           outer.y1 >= inner.y1;
-}
-
 bool isEqual(const cmnRect& a, const cmnRect& b) {
     const auto near = [](float x, float y) { return std::fabs(x - y) < FLT_EPSILON; };
     return near(a.x0, b.x0) && near(a.y0, b.y0) && near(a.x1, b.x1) && near(a.y1, b.y1);
@@ -74,7 +69,7 @@ cmnRef<xamlFixedPage> xamlFixedPage::Parse(xamlStParse& walker, const xmlAttribu
     const cmnRect whole = page->contentBox;
     if (seen & kContentBoxSeen) {
         const cmnRect& box = record.contentBox;
-        if (!holds(whole, box)) {
+        if (!cmnRectHolds(whole, box)) {
             cmnErrorLog::Add(5, 1, cmnRecordAndThrow, location,
                              "%ls[%u]: Invalid content box; box: (%g, %g, %g, %g)",
                              walker.part.name(), walker.line(), box.x0, box.y0, cmnRectWidth(box),
@@ -82,7 +77,7 @@ cmnRef<xamlFixedPage> xamlFixedPage::Parse(xamlStParse& walker, const xmlAttribu
         }
         page->contentBox = box;
     }
-    if (seen & kBleedBoxSeen && holds(record.bleedBox, whole))
+    if (seen & kBleedBoxSeen && cmnRectHolds(record.bleedBox, whole))
         page->bleedBox = record.bleedBox;
     return page;
 }

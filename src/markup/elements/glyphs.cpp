@@ -316,8 +316,10 @@ cmnRef<xamlGlyphs> xamlGlyphs::Parse(xamlStParse& walker, const xmlAttributes& a
                                      bool asResource) {
     GlyphsRecord record;
     uint32_t seen = 0;
-    if (!kSchema.parse(walker, attributes, &record, &seen))
-        walker.fail(kParseLocation, "%ls[%u]: Failed to parse element attributes");
+    if (!kSchema.parse(walker, attributes, &record, &seen)) {
+        throw cmnException(kParseLocation, "%ls[%u]: Failed to parse element attributes",
+                           walker.part.name(), walker.line());
+    }
     takeText(walker, record);
     checkKey(walker, record, asResource, seen & kNameSeen);
     if (walker.pageMode && record.run.font->uses() == 0) {

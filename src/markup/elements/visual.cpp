@@ -22,10 +22,8 @@ constexpr const char* kUnresolvedClip = "Failed to resolve clip geometry";
 template <class Node>
 cmnRef<Node> resolve(const Node* node, xamlStClone& walker, xamlResourceClass wanted,
                      const char* location, const char* what) {
-    if (!node || !node->isShared())
-        return nullptr;
-    return cmnRef<Node>::adopt(
-        static_cast<Node*>(xamlResolveAgain(*node, walker, wanted, location, what).detach()));
+    return node && node->isShared() ? xamlResolveAgain(node, walker, wanted, location, what)
+                                    : nullptr;
 }
 
 }  // namespace

@@ -87,7 +87,7 @@ uint32_t xamlPath::computeFeatureBits() {
 float xamlPath::strokeExtent(const cmnMatrix& toDevice) const {
     const xamlPen_t& pen = penInForce();
     if (pen.deviceThickness)
-        return static_cast<float>(pen.deviceThickness) * 0.5f;
+        return static_cast<float>(pen.deviceThickness) * pen.pixelAspect * 0.5f;
     // The pen's tip is a circle, which becomes an ellipse.
     const cmnMatrix& m = toDevice;
     const float stretch =
@@ -109,8 +109,12 @@ cmnRect xamlPath::localBounds(const cmnMatrix& transform, const cmnRect& clip) {
     if (!data)
         return bounds_;
     cmnRect shape = data->localBounds(own, cmnRectUnbounded);
+    const bool isThin = stroke() && penInForce().deviceThickness != 0;
     if (stroke())
         shape = cmnRectInflate(shape, strokeExtent(own));
+    // A thin line at v takes the pixel that begins at v, rounded.
+    if (isThin)
+        shape = {shape.x0, shape.y0, shape.x1 + 1, shape.y1 + 1};
     cmnRectIntersect(&shape, clippedBounds(own, clip));
     if (cmnRectIsEmpty(shape))
         return bounds_;
@@ -123,8 +127,8 @@ cmnRect xamlPath::localBounds(const cmnMatrix& transform, const cmnRect& clip) {
         if (!cmnRectIsEmpty(painted))
             bounds_ = cmnRectUnion(bounds_, painted);
     }
-    // A stroke covers whole pixels, which may lie beside a thin one's exact place.
-    if (stroke() && !cmnRectIsEmpty(bounds_)) {
+    // A stroke that is still to be converted may become a thin one.
+    if (stroke() && !isThin && !cmnRectIsEmpty(bounds_)) {
         if (cmnRectHeight(bounds_) <= 3)
             bounds_.y1 += 1;
         if (cmnRectWidth(bounds_) <= 3)

@@ -61,12 +61,8 @@ size_t indexOf(std::u16string_view value, const std::u16string_view (&names)[Cou
 }
 
 cmnRef<xamlGeometry> cloneData(const xamlPath& path, xamlStClone& walker, const char* location) {
-    if (!path.data)
-        return nullptr;
-    return cmnRef<xamlGeometry>::adopt(
-        static_cast<xamlGeometry*>(xamlResolveAgain(*path.data, walker, xamlResourceClass::Geometry,
-                                                    location, "Failed to resolve geometry resource")
-                                       .detach()));
+    return xamlResolveAgain(path.data.get(), walker, xamlResourceClass::Geometry, location,
+                            "Failed to resolve geometry resource");
 }
 
 }  // namespace

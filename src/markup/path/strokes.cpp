@@ -53,24 +53,56 @@ class StrokeConversion {
         path_.pen.reset();
     }
 
+    // Pixels of the device's finer axis to one of its coarser axis.
+    float pixelAspect() const {
+        const auto [low, high] = std::minmax(walker_.xRes, walker_.yRes);
+        return static_cast<float>(high) / static_cast<float>(low);
+    }
+    // From 1/96 inch; at least one.
+    uint32_t widthInPixels(float width) const {
+        return std::max(wholePixels(double{width} * std::min(walker_.xRes, walker_.yRes) / 96), 1u);
+    }
+    uint32_t thinnest() const { return widthInPixels(walker_.configuration.thinStrokeMinWidth()); }
+
     // Also finds the thickness in device pixels.
     bool isThin() {
         const cfgBase& configuration = walker_.configuration;
         xamlPen_t& pen = *path_.pen;
         if (!configuration.flattenThinStrokesEnabled() || pen.dashes)
             return false;
-        const uint32_t low = std::min(walker_.xRes, walker_.yRes);
-        const uint32_t high = std::max(walker_.xRes, walker_.yRes);
-        const auto limit = [&](float width) { return wholePixels(double{width} * low / 96); };
-        const uint32_t thinnest = std::max(limit(configuration.thinStrokeMinWidth()), 1u);
-        const uint32_t thickest = std::max(limit(configuration.thinStrokeMaxWidth()), thinnest);
+        const uint32_t thickest =
+            std::max(widthInPixels(configuration.thinStrokeMaxWidth()), thinnest());
         const auto inPixels = [&](float scale) {
-            return std::max(wholePixels(double{pen.thickness} * scale), thinnest);
+            return std::max(wholePixels(double{pen.thickness} * scale), thinnest());
         };
         if (inPixels(scale_) > thickest)
             return false;
-        pen.deviceThickness = inPixels(scale_ * static_cast<float>(low) / static_cast<float>(high));
+        pen.pixelAspect = pixelAspect();
+        pen.deviceThickness = inPixels(scale_ / pen.pixelAspect);
         return true;
+    }
+
+    // Dashes are outlines, which may fall between the pixels unless they are as wide as the
+    // thinnest line, and a little more for rounding. They keep their lengths.
+    void widenDashes(xamlGeometry& line) {
+        xamlPen_t& pen = *path_.pen;
+        if (!pen.dashes || !walker_.configuration.flattenThinStrokesEnabled())
+            return;
+        const float least = (static_cast<float>(thinnest()) + 1.0f / 256) * pixelAspect() / scale_;
+        if (pen.thickness >= least)
+            return;
+        const float shorter = pen.thickness / least;
+        for (float& length : *pen.dashes)
+            length *= shorter;
+        pen.dashOffset *= shorter;
+        pen.thickness = least;
+        // With round numbers both edges would lie on centres of pixels, and take them.
+        cmnMatrix back, aside;
+        if (!toDevice_.invert(&back))
+            return;
+        const cmnVec2 way = back.transformDirection({1.0f / 64, 1.0f / 64});
+        aside.translate(way.x, way.y);
+        line.applyTransform(aside);
     }
 
     // The shape for the stroke, without curves and transform: the path's own when nothing else
@@ -119,7 +151,9 @@ class StrokeConversion {
 
     void toOutline() {
         cmnRef<xamlGeometry> shape = line();
-        if (xamlStrokeOutline(*shape, *path_.pen, scale_, walker_, *shape))
+        widenDashes(*shape);
+        if (xamlStrokeOutline(*shape, *path_.pen, scale_, walker_, *shape,
+                              walker_.visibleUnder(toDevice_)))
             fillWithStroke(std::move(shape));
         else
             dropStroke();

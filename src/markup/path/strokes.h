@@ -5,7 +5,7 @@
 // Handlers that make paths ready to be drawn; see xamlPath. The first one runs before all handlers
 // that need to know how large or how flat shapes are, the second one after gradients are gone.
 
-// Curves and arcs of shapes and clips become lines.
+// Flattens: curves and arcs of shapes and clips become lines. Shared ones are copied for that.
 void xamlOptiInstantiateShared(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*);
 
 // Strokes become filled outlines, or thin strokes of whole device pixels where the configuration

@@ -96,6 +96,36 @@ TEST_CASE("thin strokes get a thickness of whole pixels") {
     CHECK(thickness("1.12") == -1);  // an outline
 }
 
+TEST_CASE("every hairline prints, wherever it lies between the pixels") {
+    TestRender page(200, 150, TestRender::withThinStrokes());
+    page.resolution(300);
+    page.render("<Path Stroke='#000000' StrokeThickness='0.25' Data='M 12,12 H 60 V 44 H 12 Z'/>");
+    CHECK(page.count(0) == 2 * (150 + 100));
+
+    std::string lines;
+    for (int y = 1; y <= 40; ++y)
+        lines += " M 0," + std::to_string(y) + " h 8";
+    page.render("<Path Stroke='#000000' StrokeThickness='0.16' StrokeDashArray='20 10' Data='" +
+                lines + "'/>");
+    CHECK(page.count(0) == 40 * 2 * 10);
+}
+
+TEST_CASE("dashes that come from far away lie where they should") {
+    TestRender page(40, 20);
+    const auto dashed = [&](const std::string& data) {
+        page.render(
+            "<Path Stroke='#000000' StrokeThickness='4' StrokeDashArray='1 2' "
+            "StrokeDashCap='Round' Data='" +
+            data + "'/>");
+        return page.output.pixels;
+    };
+    const auto near = dashed("M -13,10 H 60");
+    CHECK(dashed("M -1200013,10 H 1200000") == near);
+    page.load("<Path Stroke='#000000' StrokeDashArray='1 1' Data='M -9e5,10 H 9e5'/>");
+    page.optimize();
+    CHECK(static_cast<xamlPath&>(*page.page->firstChild()).data->shape.figures.size() < 40);
+}
+
 TEST_CASE("curves are lines when they are drawn") {
     TestRender page(120, 120);
     // One circle is filled, one clips, one is a ring.
