@@ -830,11 +830,20 @@ enum {
     IMX_CMMFLAG_PUREPRIMARIES = 0x10,
     IMX_CMMFLAG_RELATIVEBLACKCOLORIMETRIC = 0x20,
     IMX_CMMFLAGS_IGNOREWCS = 0x40,
+    /* A profile is applied through the WCS models that it carries (tag 'MS00'), or is: a document
+     * in memory needs its size. Where they cannot be built, its ICC tags serve. */
+    IMX_CMMFLAG_WCS = 0x80,
     IMX_CMMFLAG_KONIG = 0x100,
     IMX_CMMFLAG_BRADFORD = 0x200,
     IMX_CMMFLAGS_CIECAM97S = 0x400,
     IMX_CMMFLAG_FAST = 0x4000
 };
+
+/* The "GUID" of the plug-in elements in WCS documents that hold this system's data ("kel:"). A
+ * gamut mapping may name a file: a bare name in the folder that the environment variable names when
+ * ImxCmmInit is called. Without the variable no file is opened. */
+#define IMX_CMM_PLUGIN_GUID "{7C1D5E52-93A4-4B6F-8E27-D0F3A96B41C8}"
+#define IMX_CMM_GAMUT_FOLDER_VARIABLE "LUMIDRAX_GAMUT_DIR"
 
 enum { IMX_CMMBAND_FIRST = 1, IMX_CMMBAND_LAST = 2 };
 

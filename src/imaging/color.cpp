@@ -1,19 +1,30 @@
 // The colour engine behind the records and results of the device module's interface. The engine's
 // objects are held by ours, which live in the module's hands; everything else is only described to
 // the engine for the time of a call.
+#include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 
 #include "color/core/entry.h"
+#include "color/wcs/documents.h"
 #include "device/imo.h"
 #include "foundation/memory.h"
 #include "imaging/guard.h"
 #include "imaging/source.h"
 #include "platform/path.h"
 
+static_assert(CMM_PLUGIN_GUID == IMX_CMM_PLUGIN_GUID && uint32_t(CMM_FLAG_WCS) == IMX_CMMFLAG_WCS);
+
 struct ImxCmmContext : cmnHeapObject {
+    ImxCmmContext() {
+        if (const char* folder = std::getenv(IMX_CMM_GAMUT_FOLDER_VARIABLE))
+            gamutFolder = platformWide(folder);
+    }
+
     CmmContext engine;
+    std::u16string gamutFolder;  // empty: none
 };
 
 struct ImxCmmProfile : cmnHeapObject {
@@ -40,16 +51,6 @@ constexpr uint32_t kSpaces[] = {CmmSignature("XYZ "), CmmSignature("Lab "), CmmS
                                 CmmSignature("GRAY"), CmmSignature("HSV "), CmmSignature("HLS "),
                                 CmmSignature("CMYK"), CmmSignature("CMY ")};
 
-// The number of inks in '1CLR' to 'FCLR', else 0. The digits above 9 are also written ':' to '?'.
-uint32_t inkCount(uint32_t space) {
-    const uint32_t digit = space >> 24;
-    if ((space & 0xFFFFFF) != (CmmSignature("1CLR") & 0xFFFFFF))
-        return 0;
-    if (digit >= '1' && digit <= '?')
-        return digit - '0';
-    return digit >= 'A' && digit <= 'F' ? digit - 'A' + 10 : 0;
-}
-
 int32_t describeSpace(uint32_t space, ImxCmmColorSpace& answer) {
     for (uint32_t i = 0; i < std::size(kSpaces); i++) {
         if (kSpaces[i] == space) {
@@ -57,7 +58,7 @@ int32_t describeSpace(uint32_t space, ImxCmmColorSpace& answer) {
             return IMX_ERR_SUCCESS;
         }
     }
-    if (const uint32_t inks = inkCount(space))
+    if (const uint32_t inks = CmmSpaceInks(space))
         answer = {IMX_CMMCOLORSPACE_1CLR + inks - 1, inks};
     else if (space == CmmSignature("MCH6"))
         answer = {IMX_CMMCOLORSPACE_HEX, 6};
@@ -127,6 +128,23 @@ int32_t querySpace(const ImxSource& source, uint32_t& space) {
 
 // ---- Worlds
 
+// The name comes from a profile, and that may come from a job.
+bool readGamutFile(const std::u16string& folder, std::string_view name,
+                   std::vector<uint8_t>& data) {
+    constexpr uint64_t kMostBytes = 16 << 20;
+    const std::u16string wide = platformWide(name);
+    platformFile file;
+    uint64_t size = 0;
+    if (folder.empty() || platformIsPath(wide) ||
+        ImxFileOpen(folder + u'/' + wide, IMX_FILE_READ | IMX_FILE_REGULAR, file) !=
+            ERROR_SUCCESS ||
+        file.size(size) != ERROR_SUCCESS || size > kMostBytes)
+        return false;
+    data.resize(size);
+    size_t got = 0;
+    return file.read(data.data(), data.size(), got) == ERROR_SUCCESS && got == size;
+}
+
 struct Link {
     std::span<const CmmProfilePtr> profiles;
     std::span<const uint32_t> intents;
@@ -136,7 +154,10 @@ struct Link {
 
 int32_t makeWorld(ImxCmmContext* context, const Link& link, ImxCmmWorld*& result) {
     auto world = std::make_unique<World>();
-    if (CmmWorldLoad(world->engine, link.profiles, link.intents, link.flags) != 0)
+    const auto files = [&](std::string_view name, std::vector<uint8_t>& data) {
+        return readGamutFile(context->gamutFolder, name, data);
+    };
+    if (CmmWorldLoad(world->engine, link.profiles, link.intents, link.flags, files) != 0)
         return IMX_ERR_CMMWORLD;
     // The counts are those that the engine reads and writes, whatever a profile's header says.
     static_cast<ImxCmmWorld&>(*world) = {
@@ -182,14 +203,13 @@ bool describe(const IMO_BITMAP& bitmap, CmmPixelBuffer& buffer) {
     const uint32_t pixelBytes = plane.bitsPerPixel / 8;
     const uint32_t channels = pixelBytes / sampleBytes;
     const ChannelOffsets offsets(channels, sampleBytes, plane.flags & IMO_PLANE_REVERSE);
-    const bool overlaps = plane.stride < uint64_t(bitmap.width) * pixelBytes && bitmap.height > 1;
-    return plane.bitsPerPixel % (8 * sampleBytes) == 0 && !overlaps &&
+    return plane.bitsPerPixel % (8 * sampleBytes) == 0 &&
            CmmImageBufferCreate(buffer, false, channels, bitmap.width, bitmap.height, pixelBytes,
                                 plane.stride, offsets.used) == 0 &&
            CmmPixelBufferSetData(buffer, bitmap.height, plane.data) == CMM_OK;
 }
 
-int32_t applyImage(ImxCmmWorld& world, const IMO_BITMAP& source, const IMO_BITMAP& destination) {
+int32_t applyRows(ImxCmmWorld& world, const IMO_BITMAP& source, const IMO_BITMAP& destination) {
     CmmPixelBuffer from, to;
     if (!describe(source, from) || !describe(destination, to))
         return IMX_ERR_CMMIMAGE;
@@ -198,6 +218,34 @@ int32_t applyImage(ImxCmmWorld& world, const IMO_BITMAP& source, const IMO_BITMA
     return CmmWorldApplyImage(world.context->engine, engineOf(world), from, to) == 0
                ? IMX_ERR_SUCCESS
                : IMX_ERR_CMMAPPLY;
+}
+
+uint64_t strideOf(const IMO_BITMAP& bitmap) {
+    const IMO_PLANE& plane = bitmap.planes[0];
+    return std::max<uint64_t>(plane.stride, uint64_t(bitmap.width) * (plane.bitsPerPixel / 8));
+}
+
+IMO_BITMAP rowOf(IMO_BITMAP bitmap, uint32_t y) {
+    IMO_PLANE& plane = bitmap.planes[0];
+    if (plane.data)
+        plane.data = static_cast<uint8_t*>(plane.data) + y * strideOf(bitmap);
+    plane.stride = 0;
+    bitmap.height = 1;
+    return bitmap;
+}
+
+// The engine counts strides in samples; rows that lie no whole number of them apart go one by one.
+int32_t applyImage(ImxCmmWorld& world, const IMO_BITMAP& source, const IMO_BITMAP& destination) {
+    const auto odd = [](const IMO_BITMAP& bitmap) {
+        return (bitmap.planes[0].flags & IMO_PLANE_16BIT) && strideOf(bitmap) % 2 != 0;
+    };
+    if (!odd(source) && !odd(destination))
+        return applyRows(world, source, destination);
+    for (uint32_t y = 0; y < std::min(source.height, destination.height); y++) {
+        if (const int32_t result = applyRows(world, rowOf(source, y), rowOf(destination, y)))
+            return result;
+    }
+    return IMX_ERR_SUCCESS;
 }
 
 uint32_t sampleBytes(const IMO_COLOR& color) {

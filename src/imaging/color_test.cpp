@@ -1,13 +1,18 @@
 #include <doctest/doctest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 #include <vector>
 
+#include "color/wcs/test_documents.h"
 #include "device/imo.h"
+#include "platform/file.h"
+#include "platform/path.h"
 
 namespace {
 
@@ -127,6 +132,8 @@ TEST_CASE("sources that can't be used are told apart") {
     std::memcpy(&tenInks[16], ":CLR", 4);
     std::memcpy(&unknown[16], "Nope", 4);
     const std::vector<char> document(200, '<');
+    std::vector<char> cut = read(kProfiles + "swop.icm");
+    cut.resize(cut.size() * 9 / 10);
     ImxSource foreign = builtIn("sRGB.icm"), none{}, sixth{};
     const ImxResource noResources[1] = {};
     foreign.location = noResources;
@@ -158,6 +165,9 @@ TEST_CASE("sources that can't be used are told apart") {
         CHECK(ImxCmmProfileQuery(context.cmm, &each.source, &space) == each.queried);
         CHECK(space.colorSpace == 7);
     }
+    ImxCmmProfile* profile = nullptr;
+    const ImxSource cutOff = memory(cut.data(), cut.size());
+    CHECK(ImxCmmProfileLoad(context.cmm, &cutOff, &profile) == IMX_ERR_CMMPROFILE);
     ImxCmmColorSpace space{};
     const ImxSource inks = memory(tenInks.data(), 128);
     CHECK(ImxCmmProfileQuery(context.cmm, &inks, &space) == 0);
@@ -165,7 +175,6 @@ TEST_CASE("sources that can't be used are told apart") {
     CHECK(space.channels == 10);
 
     // A loaded profile can be asked, too; none loads nothing.
-    ImxCmmProfile* profile = nullptr;
     const ImxSource swop = builtIn("swop.icm");
     REQUIRE(ImxCmmProfileLoad(context.cmm, &swop, &profile) == 0);
     none.location = profile;
@@ -243,13 +252,109 @@ TEST_CASE("images are converted in the order of their planes, or blue first") {
 
     const IMO_BITMAP twoChannels = bitmap(pixels, 2, 16), bits = bitmap(pixels, 2, 1),
                      nothing = bitmap(nullptr, 2, 24);
-    IMO_BITMAP overlapping = destination;
-    overlapping.height = 2;
-    overlapping.planes[0].stride = 5;
     CHECK(ImxCmmWorldApplyImageEx(world, &twoChannels, &destination) == IMX_ERR_INVALIDPARAM);
     CHECK(ImxCmmWorldApplyImageEx(toInk, &source, &destination) == IMX_ERR_INVALIDPARAM);
     CHECK(ImxCmmWorldApplyImageEx(world, &bits, &destination) == IMX_ERR_CMMIMAGE);
-    CHECK(ImxCmmWorldApplyImageEx(world, &source, &overlapping) == IMX_ERR_CMMIMAGE);
     CHECK(ImxCmmWorldApplyImageEx(world, &nothing, &destination) == IMX_ERR_CMMIMAGE);
     CHECK(ImxCmmWorldApplyImageEx(world, nullptr, &destination) == IMX_ERR_INVALIDPARAM);
+}
+
+TEST_CASE("rows may lie at any address, and a stride that is too small means no padding") {
+    Context context;
+    ImxCmmWorld* world = context.make(builtIn("sRGB.icm"), builtIn("sRGB.icm"));
+    constexpr uint32_t kRows = 20, kRowBytes = 2 * 8;  // two pixels of four 16-bit samples
+    const struct {
+        uint32_t start, stride;
+    } kLayouts[] = {{0, kRowBytes}, {0, 0}, {0, 5}, {1, kRowBytes}, {1, 18}, {0, 17}};
+    std::vector<uint8_t> expected;
+    for (const auto& [start, stride] : kLayouts) {
+        CAPTURE(start);
+        CAPTURE(stride);
+        const uint32_t step = std::max(stride, kRowBytes);
+        const auto at = [&, start = start](uint32_t i) {
+            return start + i / kRowBytes * step + i % kRowBytes;
+        };
+        std::vector<uint8_t> in(at(kRows * kRowBytes - 1) + 1), out(in.size(), 9), pixels;
+        for (uint32_t i = 0; i < kRows * kRowBytes; i++)
+            in[at(i)] = uint8_t(i * 37);
+        IMO_BITMAP source = bitmap(&in[start], 2, 64, IMO_PLANE_16BIT);
+        IMO_BITMAP destination = bitmap(&out[start], 2, 64, IMO_PLANE_16BIT | IMO_PLANE_REVERSE);
+        source.height = destination.height = kRows;
+        source.planes[0].stride = destination.planes[0].stride = stride;
+        REQUIRE(ImxCmmWorldApplyImageEx(world, &source, &destination) == 0);
+        for (uint32_t i = 0; i < kRows * kRowBytes; i++)
+            pixels.push_back(out[at(i)]);
+        if (expected.empty())
+            expected = pixels;
+        CHECK(pixels == expected);
+    }
+    CHECK(expected[0] == 9);  // the sample that is no colour
+    CHECK(std::abs(expected[7] - 37) <= 1);
+}
+
+TEST_CASE("the ends of scRGB are exact") {
+    Context context;
+    ImxCmmWorld* world = context.make(builtIn("scRGB.icm"), builtIn("sRGB.icm"));
+    for (uint32_t corner = 0; corner < 8; corner++) {
+        CAPTURE(corner);
+        IMO_COLOR from{}, to{};
+        from.channels = to.channels = 3;
+        from.flags = to.flags = IMO_COLOR_16BIT;
+        for (uint32_t c = 0; c < 3; c++)
+            from.samples16[c] = corner >> c & 1 ? 12288 : 4096;
+        REQUIRE(ImxCmmWorldApplyColorEx(world, &from, &to) == 0);
+        // The profile's colorants have five digits; black is free of them.
+        for (uint32_t c = 0; c < 3; c++)
+            CHECK(std::abs(to.samples16[c] - (corner >> c & 1 ? 65535 : 0)) <= (corner ? 60 : 0));
+    }
+}
+
+TEST_CASE("a document with its size is a profile") {
+    Context context;
+    const std::string document = virtualSrgb();
+    const ImxSource source = memory(document.data(), document.size());
+    const uint8_t bgr[3] = {40, 90, 200};
+    // Through its models, and through the tags that are made of them.
+    for (ImxCmmWorld* world :
+         {context.make(builtIn("sRGB.icm"), source), context.make(source, builtIn("sRGB.icm")),
+          context.fromSrgb(source)}) {
+        uint8_t rgb[3];
+        CHECK(ImxCmmWorldApplyColor(world, bgr, rgb) == 0);
+        CHECK(near(rgb, 200, 90, 40));
+    }
+}
+
+TEST_CASE("gamut mappings come only from plain files in the one folder") {
+    std::u16string temporary;
+    REQUIRE(platformTemporaryFolder(temporary) == ERROR_SUCCESS);
+    const std::string outer = platformNativePath(temporary), folder = outer + "maps";
+    std::filesystem::create_directory(folder);
+    for (const std::string& path : {outer + "outer", folder + "/map", folder + "/large"})
+        std::ofstream(path) << mappingFile("PerceptualMapping", "0 0 0");
+    std::filesystem::resize_file(folder + "/large", (16 << 20) + 1);
+    REQUIRE(mkfifo((folder + "/pipe").c_str(), 0600) == 0);
+
+    const auto isMapped = [](const std::string& name) {
+        const CmmProfilePtr profile = withDocuments(*loadProfile(kBuiltIn, "sRGB.icm"),
+                                                    {virtualSrgb(), "", fileMapping(name)});
+        CmmMemStream bytes(profile->size());
+        REQUIRE(CmmProfileWrite(*profile, bytes) == CMM_OK);
+        Context context;
+        uint8_t color[3] = {255, 255, 255};
+        ImxCmmWorld* world =
+            context.make(builtIn("sRGB.icm"), memory(bytes.bytes().data(), bytes.bytes().size()));
+        REQUIRE(ImxCmmWorldApplyColor(world, color, color) == 0);
+        return color[0] == 0;
+    };
+    setenv(IMX_CMM_GAMUT_FOLDER_VARIABLE, folder.c_str(), 1);
+    CHECK(isMapped("map"));
+    for (const std::string& name : std::vector<std::string>{
+             "../outer", "..\\outer", outer + "outer", {"map\0x", 5}, "..", "", "pipe", "large"}) {
+        CAPTURE(name);
+        CHECK_FALSE(isMapped(name));
+    }
+    unsetenv(IMX_CMM_GAMUT_FOLDER_VARIABLE);
+    CHECK_FALSE(isMapped("map"));
+    CHECK_FALSE(isMapped(folder + "/map"));
+    std::filesystem::remove_all(folder);
 }

@@ -6,14 +6,16 @@
 
 #include "bitmap/bitmap.h"
 #include "bitmap/encoding.h"
+#include "color/transform/world.h"
 #include "foundation/failure.h"
 #include "raster/color_encode.h"
 #include "resource_parts/profile.h"
 
 namespace {
 
-// Use the device models of profiles that carry one besides their tables.
-constexpr uint32_t kWorldFlags = 0x80;
+uint64_t bytesOf(const ImxCmmWorld& world) {
+    return static_cast<const CmmWorld*>(world.world)->pair.bytes();
+}
 
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
@@ -120,7 +122,7 @@ cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size) {
     return data && profile.readHead(size, data.get()) ? std::move(data) : nullptr;
 }
 
-pntOutCmm::pntOutCmm() : cmm_(ImxCmmInit()) {
+pntOutCmm::pntOutCmm(uint64_t worldBytes) : cmm_(ImxCmmInit()), worldBytes_(worldBytes) {
     if (!cmm_)
         cmnErrorLog::Add(8, 6, cmnRecordAndThrow, "pntOutCmm::pntOutCmm",
                          "Failed to initialize color manager");
@@ -158,11 +160,11 @@ ImxCmmWorld* pntOutCmm::findWorld(uint32_t sourceSpace, uint32_t destinationSpac
     World world = makeWorld(sourceSpace, destinationSpace);
     if (!world)
         return nullptr;
-    // A world takes a megabyte, from inks to inks 15, and long documents may bring a profile with
-    // each image.
-    constexpr size_t kMostWorlds = 16;
-    if (worlds_.size() == kMostWorlds)
-        worlds_.erase(worlds_.begin());
+    uint64_t bytes = bytesOf(*world);
+    auto kept = worlds_.end();
+    while (kept != worlds_.begin() && (bytes += bytesOf(*kept[-1].world)) <= worldBytes_)
+        --kept;
+    worlds_.erase(worlds_.begin(), kept);
     worlds_.push_back({sourceSpace, destinationSpace, std::move(world)});
     return worlds_.back().world.get();
 }
@@ -186,7 +188,7 @@ pntOutCmm::World pntOutCmm::makeWorld(uint32_t sourceSpace, uint32_t destination
     }
     ImxCmmWorld* world = nullptr;
     const int32_t result =
-        ImxCmmWorldCreateEx(cmm_.get(), &from, &to, IMX_CMMINTENT_DEFAULT, kWorldFlags, &world);
+        ImxCmmWorldCreateEx(cmm_.get(), &from, &to, IMX_CMMINTENT_DEFAULT, IMX_CMMFLAG_WCS, &world);
     if (result != 0) {
         report(location, "Failed to construct color world for profiles; sid: %u, did: %u, err: %d",
                sourceSpace, destinationSpace, result);

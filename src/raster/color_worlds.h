@@ -29,7 +29,10 @@ cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size);
 // used last are kept. Whatever fails is an event and a false answer. For one thread.
 class pntOutCmm {
   public:
-    pntOutCmm();  // throws when the colour system can't be started
+    // A world takes a megabyte, from inks to inks 15, and long documents may bring a profile with
+    // each image: beyond `worldBytes` the worlds that were used longest ago are let go.
+    explicit pntOutCmm(
+        uint64_t worldBytes = 256 << 20);  // throws when the colour system can't be started
     ~pntOutCmm();
     pntOutCmm(const pntOutCmm&) = delete;
     pntOutCmm& operator=(const pntOutCmm&) = delete;
@@ -58,6 +61,7 @@ class pntOutCmm {
     World makeWorld(uint32_t sourceSpace, uint32_t destinationSpace);
 
     std::unique_ptr<ImxCmmContext, ContextDeleter> cmm_;
+    uint64_t worldBytes_;
     std::unordered_map<uint32_t, xpsProfile*> profiles_;
     struct Pair {
         uint32_t source, destination;

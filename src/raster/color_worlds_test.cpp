@@ -47,7 +47,8 @@ bool near(uint32_t value, uint32_t expected, uint32_t unit = 1) {
 }
 
 struct Fixture {
-    Fixture() {
+    template <class... Budget>
+    explicit Fixture(Budget... budget) : cmm(budget...) {
         log.activate();
         for (Profile* each : {&a, &b, &bad})
             CHECK(cmm.profileAdd(*each));
@@ -90,17 +91,20 @@ TEST_CASE("the transform of two profiles is built once while both are there") {
         CHECK(std::string_view(f.log[i].text.get()).starts_with(events[i]));
 }
 
-TEST_CASE("of many transforms those used last are kept") {
-    Fixture f;
-    std::list<Profile> others;
-    for (uint32_t id = 20; id < 40; ++id) {
-        REQUIRE(f.cmm.profileAdd(others.emplace_back(f.package, id, f.exchanged)));
-        CHECK(near(f.convert(1, id), 30));
-        CHECK(near(f.convert(1, 20), 30));
-    }
-    CHECK(others.front().reads == 1);
-    CHECK(near(f.convert(1, 21), 30));
-    CHECK(std::next(others.begin())->reads == 2);
+TEST_CASE("many transforms are kept, and those used last when they take too much memory") {
+    const auto rebuilt = [](Fixture&& f) {
+        std::list<Profile> others;
+        for (uint32_t id = 20; id < 40; ++id) {
+            REQUIRE(f.cmm.profileAdd(others.emplace_back(f.package, id, f.exchanged)));
+            CHECK(near(f.convert(1, id), 30));
+            CHECK(near(f.convert(1, 20), 30));
+        }
+        CHECK(others.front().reads == 1);
+        CHECK(near(f.convert(1, 21), 30));
+        return std::next(others.begin())->reads > 1;
+    };
+    CHECK_FALSE(rebuilt(Fixture()));
+    CHECK(rebuilt(Fixture(2 << 20)));
 }
 
 TEST_CASE("colours keep their encodings, and those with too many samples are refused") {

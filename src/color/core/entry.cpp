@@ -33,8 +33,9 @@ int32_t CmmProfileLoadMemory(CmmProfilePtr& profile, const CmmSource& source) {
 }
 
 int32_t CmmWorldLoad(CmmWorldPtr& world, std::span<const CmmProfilePtr> profiles,
-                     std::span<const uint32_t> intents, uint32_t flags) {
-    return CmmResultFromError(CmmWorldCreate(world, profiles, intents, flags));
+                     std::span<const uint32_t> intents, uint32_t flags,
+                     const CmmFileReader& files) {
+    return CmmResultFromError(CmmWorldCreate(world, profiles, intents, flags, files));
 }
 
 int32_t CmmImageBufferCreate(CmmPixelBuffer& buffer, bool ownStorage, uint32_t channels,

@@ -9,11 +9,12 @@
 #include "color/core/workers.h"
 #include "color/transform/world.h"
 
-// Loads an ICC profile from memory or a file; on failure `profile` is null.
+// Loads an ICC profile or a WCS document from memory or a file; on failure `profile` is null.
 int32_t CmmProfileLoadMemory(CmmProfilePtr& profile, const CmmSource& source);
 
 int32_t CmmWorldLoad(CmmWorldPtr& world, std::span<const CmmProfilePtr> profiles,
-                     std::span<const uint32_t> intents, uint32_t flags);
+                     std::span<const uint32_t> intents, uint32_t flags,
+                     const CmmFileReader& files = {});
 
 // An image without pixels yet (CmmPixelBufferSetData); its sample size follows from the pixel's
 // size. Offsets are in bytes, one a channel, or none.

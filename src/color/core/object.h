@@ -1,12 +1,12 @@
 // The colour engine turns colours and images of one colour space into another.
 //
-// How the pieces fit. A profile (transform/profile_object.h) holds an ICC profile or the name of a
-// colour space. A list of profiles becomes a world (transform/world.h): their tags turn into stages
-// (core/stage.h), small float functions chained in an object list; the chain is sampled once on a
-// grid into a pair of tables (transform/evaluator.h, transform/sampling.h), and from then on only
-// the tables run, through integer kernels (kernels/) over pixel buffers (core/pixel_buffer.h),
-// large images in bands on worker threads (core/workers.h). Callers outside the engine use
-// core/entry.h.
+// How the pieces fit. A profile (transform/profile_object.h) holds an ICC profile, a WCS document
+// (wcs/) or the name of a colour space. A list of profiles becomes a world (transform/world.h):
+// their tags turn into stages (core/stage.h), small float functions chained in an object list; the
+// chain is sampled once on a grid into a pair of tables (transform/evaluator.h,
+// transform/sampling.h), and from then on only the tables run, through integer kernels (kernels/)
+// over pixel buffers (core/pixel_buffer.h), large images in bands on worker threads
+// (core/workers.h). Callers outside the engine use core/entry.h.
 //
 // Objects are ordinary C++: shared through std::shared_ptr, copied by clone(). Whatever is shared
 // is not changed any more, and evaluation keeps its working state on the caller's stack, so that

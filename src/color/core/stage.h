@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -183,6 +184,11 @@ using CmmStageFunction = void (*)(const float* in, float* out, const void* param
 // Keeps a copy of `size` bytes of parameters, aligned for any type; null gives zeros.
 CmmStagePtr CmmParamStageCreate(CmmStageFunction function, uint32_t inputs, uint32_t outputs,
                                 const void* parameters = nullptr, size_t size = 0);
+
+// A function that gets the values as the stage's caller has them, not overlapping, and writes all
+// of `out`.
+using CmmSpanFunction = std::function<void(std::span<const float> in, std::span<float> out)>;
+CmmStagePtr CmmFunctionStageCreate(uint32_t inputs, uint32_t outputs, CmmSpanFunction function);
 
 // Repeats its inputs over the outputs: 3 inputs and 6 outputs give the colour twice.
 CmmStagePtr CmmDataBufferCreate(uint32_t inputs, uint32_t outputs);

@@ -35,17 +35,25 @@ class ParamStage final : public CmmStage {
     std::vector<std::max_align_t> parameters_;
 };
 
-class RepeatStage final : public CmmStage {
+class FunctionStage final : public CmmStage {
   public:
-    RepeatStage(uint32_t inputs, uint32_t outputs) : CmmStage(inputs, outputs) {}
-    CmmStagePtr clone() const override { return std::make_shared<RepeatStage>(*this); }
+    FunctionStage(uint32_t inputs, uint32_t outputs, CmmSpanFunction function)
+        : CmmStage(inputs, outputs), function_(std::move(function)) {}
+    CmmStagePtr clone() const override { return std::make_shared<FunctionStage>(*this); }
 
   protected:
     void evaluate(uint32_t, std::span<const float> in, std::span<float> out) const override {
-        for (size_t i = 0; i < out.size(); i++)
-            out[i] = in.empty() ? 0.0f : in[i % in.size()];
+        function_(in, out);
     }
+
+  private:
+    CmmSpanFunction function_;
 };
+
+void repeat(std::span<const float> in, std::span<float> out) {
+    for (size_t i = 0; i < out.size(); i++)
+        out[i] = in.empty() ? 0.0f : in[i % in.size()];
+}
 
 }  // namespace
 
@@ -54,6 +62,10 @@ CmmStagePtr CmmParamStageCreate(CmmStageFunction function, uint32_t inputs, uint
     return std::make_shared<ParamStage>(function, inputs, outputs, parameters, size);
 }
 
+CmmStagePtr CmmFunctionStageCreate(uint32_t inputs, uint32_t outputs, CmmSpanFunction function) {
+    return std::make_shared<FunctionStage>(inputs, outputs, std::move(function));
+}
+
 CmmStagePtr CmmDataBufferCreate(uint32_t inputs, uint32_t outputs) {
-    return std::make_shared<RepeatStage>(inputs, outputs);
+    return CmmFunctionStageCreate(inputs, outputs, repeat);
 }

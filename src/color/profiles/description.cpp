@@ -1,11 +1,12 @@
 // A world describes itself as a device link profile does: 'pseq' lists the profiles it was made of,
 // 'desc' names the first and the last of them.
+#include "color/profiles/description.h"
+
 #include <algorithm>
 #include <string>
 
 #include "color/profiles/icc.h"
 #include "color/profiles/tags.h"
-#include "color/transform/link_state.h"
 
 namespace {
 

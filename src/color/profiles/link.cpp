@@ -2,15 +2,17 @@
 // the source of the next. Device links and abstract profiles lead forward as a whole, and are used
 // once.
 //
-// A profile is applied through its lookup table for the intent or, without one, through its curves
-// and colorants. Between the profiles colours are in a connection space, XYZ or Lab, where white
-// and black points are fitted to each other.
+// A profile is applied through its WCS models, or through its lookup table for the intent or,
+// without one, through its curves and colorants. Between the profiles colours are in a connection
+// space, XYZ or Lab, where white and black points are fitted to each other.
 #include "color/profiles/link.h"
 
 #include "color/profiles/icc.h"
 #include "color/profiles/matrix.h"
 #include "color/profiles/preserve.h"
 #include "color/profiles/tables.h"
+#include "color/wcs/profile.h"
+#include "color/wcs/stages.h"
 
 namespace {
 
@@ -92,47 +94,12 @@ CmmStatus addPreservation(CmmLinkState& state, const CmmProfile& profile, const 
     return CMM_OK;
 }
 
-}  // namespace
+// ---- A profile by its ICC tags
 
-const CmmTagEntry* CmmLutTagFind(const CmmProfile& profile, uint32_t family, uint32_t intent) {
-    // Absolute colorimetry is relative colorimetry with another white.
-    const uint32_t table = intent == CMM_INTENT_ABSOLUTE ? CMM_INTENT_RELATIVE : intent;
-    const CmmTagEntry* tag = nullptr;
-    if (table == CMM_INTENT_RELATIVE || table == CMM_INTENT_SATURATION)
-        tag = CmmProfileTagFind(profile, family + table);
-    return tag ? tag : CmmProfileTagFind(profile, family);
-}
-
-CmmStatus CmmSpaceConvert(CmmLinkState& state, uint32_t to) {
-    if (state.currentSpace == to)
-        return CMM_OK;
-    if (!CmmSpaceIsBuiltIn(state.currentSpace) || !CmmSpaceIsBuiltIn(to))
-        return CMM_CANNOT_JOIN;
-    CMM_TRY(CmmSpaceStagesAdd(state.pipeline, state.currentSpace, to));
-    state.currentSpace = to;
-    return CMM_OK;
-}
-
-CmmStatus CmmInputStagesAdd(CmmLinkState& state, const CmmProfile& profile, CmmLink& link) {
+CmmStatus addInputTags(CmmLinkState& state, const CmmProfile& profile, CmmLink& link,
+                       uint32_t intent) {
     const CmmIccHeader& header = profile.header;
     CmmObjectList& pipeline = *state.pipeline;
-    uint32_t intent = link.intent == CMM_INTENT_DEFAULT ? headerIntent(profile) : link.intent;
-    if (intent > CMM_INTENT_ABSOLUTE)
-        intent = CMM_INTENT_PERCEPTUAL;
-    state.intent = intent;
-    if (state.profilesAdded++ == 0) {
-        state.inputClass = header.deviceClass;
-        state.inputSpace = state.currentSpace = header.colorSpace;
-        pipeline.setChannels(CmmSpaceChannels(header.colorSpace));
-    } else {
-        CMM_TRY(CmmSpaceConvert(state, header.colorSpace));
-    }
-
-    const uint32_t channels = CmmSpaceChannels(header.colorSpace);
-    if (link.carriedSpace != 0 && !leadsForward(profile))
-        pipeline.append(CmmDataBufferCreate(channels, 2 * channels));
-
-    link.inputVersion = header.version;
     const CmmTagEntry* table = CmmLutTagFind(profile, kToPcs, intent);
     if (isBareSpace(profile, table))
         return CMM_OK;
@@ -152,24 +119,18 @@ CmmStatus CmmInputStagesAdd(CmmLinkState& state, const CmmProfile& profile, CmmL
     } else {
         return CMM_TAG_MISSING;
     }
-    if (leadsForward(profile) || header.deviceClass == kSpace)
+    if (leadsForward(profile))
         return CMM_OK;
     link.inputBlackLifted = liftsBlack(profile, table, intent);
+    if (header.deviceClass == kSpace)
+        return CMM_OK;
     return addMediumStages(state, profile, CmmDirection::ToPcs, intent, link.flags);
 }
 
-CmmStatus CmmOutputStagesAdd(CmmLinkState& state, const CmmProfile& profile, const CmmLink& link) {
+CmmStatus addOutputTags(CmmLinkState& state, const CmmProfile& profile, const CmmLink& link,
+                        uint32_t intent) {
     const CmmIccHeader& header = profile.header;
     CmmObjectList& pipeline = *state.pipeline;
-    uint32_t intent = link.intent == CMM_INTENT_DEFAULT ? state.intent : link.intent;
-    if (intent == CMM_INTENT_DEFAULT)
-        intent = headerIntent(profile);
-    state.intent = intent;
-    state.lastClass = header.deviceClass;
-    state.profilesAdded++;
-
-    if (link.flags & CMM_FLAG_DESATURATE)
-        CMM_TRY(CmmGamutDesaturateAdd(state, profile));
     const CmmTagEntry* table = CmmLutTagFind(profile, kFromPcs, intent);
     if (isBareSpace(profile, table))
         return CmmSpaceConvert(state, header.colorSpace);
@@ -205,7 +166,95 @@ CmmStatus CmmOutputStagesAdd(CmmLinkState& state, const CmmProfile& profile, con
     return addPreservation(state, profile, link);
 }
 
-CmmStatus CmmPipelineAddProfile(CmmLinkState& state, uint32_t intent, uint32_t& flags,
+// ---- A profile by its WCS models
+
+bool usesModels(const CmmProfile& profile, const CmmLink& link) {
+    return (link.flags & CMM_FLAG_WCS) && CmmProfileTagFind(profile, CMM_WCS_TAG);
+}
+
+// The models preserve nothing: what has travelled along for the tags' sake is left behind. On
+// failure the state is as it was.
+CmmStatus addOutputModels(CmmLinkState& state, const CmmProfile& profile, const CmmLink& link,
+                          uint32_t intent) {
+    CmmLinkState trial = state;
+    trial.pipeline = std::make_shared<CmmObjectList>(*state.pipeline);
+    if (link.inputBlackLifted) {
+        CMM_TRY(CmmSpaceConvert(trial, kXyz));
+        CmmPerceptualBlackAdd(*trial.pipeline, false);
+    }
+    CMM_TRY(CmmWcsStagesAdd(trial, profile, CmmDirection::FromPcs, intent));
+    state = std::move(trial);
+    return CMM_OK;
+}
+
+template <class Function>
+CmmStatus orElse(CmmStatus models, Function addTags) {
+    return models == CMM_OK || addTags() == CMM_OK ? CMM_OK : models;
+}
+
+}  // namespace
+
+const CmmTagEntry* CmmLutTagFind(const CmmProfile& profile, uint32_t family, uint32_t intent) {
+    // Absolute colorimetry is relative colorimetry with another white.
+    const uint32_t table = intent == CMM_INTENT_ABSOLUTE ? CMM_INTENT_RELATIVE : intent;
+    const CmmTagEntry* tag = nullptr;
+    if (table == CMM_INTENT_RELATIVE || table == CMM_INTENT_SATURATION)
+        tag = CmmProfileTagFind(profile, family + table);
+    return tag ? tag : CmmProfileTagFind(profile, family);
+}
+
+CmmStatus CmmSpaceConvert(CmmLinkState& state, uint32_t to) {
+    if (state.currentSpace == to)
+        return CMM_OK;
+    if (!CmmSpaceIsBuiltIn(state.currentSpace) || !CmmSpaceIsBuiltIn(to))
+        return CMM_CANNOT_JOIN;
+    CMM_TRY(CmmSpaceStagesAdd(state.pipeline, state.currentSpace, to));
+    state.currentSpace = to;
+    return CMM_OK;
+}
+
+CmmStatus CmmInputStagesAdd(CmmLinkState& state, const CmmProfile& profile, CmmLink& link) {
+    const CmmIccHeader& header = profile.header;
+    CmmObjectList& pipeline = *state.pipeline;
+    uint32_t intent = link.intent == CMM_INTENT_DEFAULT ? headerIntent(profile) : link.intent;
+    if (intent > CMM_INTENT_ABSOLUTE)
+        intent = CMM_INTENT_PERCEPTUAL;
+    state.intent = intent;
+    if (state.profilesAdded++ == 0) {
+        state.inputSpace = state.currentSpace = header.colorSpace;
+        pipeline.setChannels(CmmSpaceChannels(header.colorSpace));
+    } else {
+        CMM_TRY(CmmSpaceConvert(state, header.colorSpace));
+    }
+
+    const uint32_t channels = CmmSpaceChannels(header.colorSpace);
+    if (link.carriedSpace != 0 && !leadsForward(profile))
+        pipeline.append(CmmDataBufferCreate(channels, 2 * channels));
+
+    link.inputVersion = header.version;
+    const auto addTags = [&] { return addInputTags(state, profile, link, intent); };
+    if (!usesModels(profile, link) || leadsForward(profile) || header.deviceClass == kSpace)
+        return addTags();
+    return orElse(CmmWcsStagesAdd(state, profile, CmmDirection::ToPcs, intent), addTags);
+}
+
+CmmStatus CmmOutputStagesAdd(CmmLinkState& state, const CmmProfile& profile, const CmmLink& link) {
+    uint32_t intent = link.intent == CMM_INTENT_DEFAULT ? state.intent : link.intent;
+    if (intent == CMM_INTENT_DEFAULT)
+        intent = headerIntent(profile);
+    state.intent = intent;
+    state.profilesAdded++;
+
+    if (link.flags & CMM_FLAG_DESATURATE)
+        CMM_TRY(CmmGamutDesaturateAdd(state, profile));
+    const auto addTags = [&] { return addOutputTags(state, profile, link, intent); };
+    if (!usesModels(profile, link) ||
+        isBareSpace(profile, CmmLutTagFind(profile, kFromPcs, intent)))
+        return addTags();
+    return orElse(addOutputModels(state, profile, link, intent), addTags);
+}
+
+CmmStatus CmmPipelineAddProfile(CmmLinkState& state, uint32_t intent, uint32_t flags,
                                 const CmmProfile& first, const CmmProfile* second) {
     const bool begins = !state.pipeline;
     if (begins)

@@ -1,4 +1,4 @@
-// The two halves of a link between profiles: from device values to the connection space, and from
+// A link between profiles, and its two halves: from device values to the connection space, and from
 // there to device values.
 #pragma once
 
@@ -17,6 +17,12 @@ struct CmmLink {
     uint32_t inputVersion = 0;      // of the profile on the input side; 0: none
     bool inputBlackLifted = false;  // its connection space has the perceptual black of version 4
 };
+
+// Appends the stages from the first profile to the second, which may be null. With CMM_FLAG_WCS a
+// profile's WCS models serve where it has some that can be built, else its other tags; when these
+// fail, too, the status is that of the models.
+CmmStatus CmmPipelineAddProfile(CmmLinkState& state, uint32_t intent, uint32_t flags,
+                                const CmmProfile& first, const CmmProfile* second);
 
 // Appends a profile from its device values to its connection space; a device link or an abstract
 // profile as a whole.

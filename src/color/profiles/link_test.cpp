@@ -204,6 +204,14 @@ TEST_CASE("the intent chooses the table, the white and the black") {
     CHECK(black(printer(0x02000000, {0})) == doctest::Approx(0).epsilon(0.01));
     CHECK(black(printer(0x04000000, {0})) == doctest::Approx(3.14 * 2.55).epsilon(0.01));
     CHECK(std::abs(black(loadProfile(kSystem, "colord/sRGB.icc"))) < 0.01);
+    for (const uint32_t deviceClass : {CmmSignature("prtr"), CmmSignature("spac")}) {
+        const auto lifted = printer(0x04000000, {0});
+        lifted->header.deviceClass = deviceClass;
+        REQUIRE(CmmProfileTagLink(*lifted, CmmSignature("A2B0"), CmmSignature("B2A0")) == CMM_OK);
+        const std::vector<float> darkest = {3.14f * 2.55f, 128, 128};
+        CHECK(largestGap(convert(*makeWorld({lifted, srgb}, 0), darkest), {0, 0, 0}) < 0.5);
+        CHECK(largestGap(convert(*makeWorld({lifted, lifted}, 0), darkest), darkest) < 0.1);
+    }
 }
 
 TEST_CASE("device links and abstract profiles lead forward") {

@@ -237,7 +237,7 @@ bool isSubtractive(uint32_t space) {
     if (space == CmmSignature("CMYK") || space == CmmSignature("CMY ") ||
         space == CmmSignature("MCH6"))
         return true;
-    return (space & 0xFFFFFF) == (CmmSignature("0CLR") & 0xFFFFFF);
+    return CmmSpaceInks(space) != 0;
 }
 
 class PurePrimariesStage final : public PreservingStage {

@@ -12,9 +12,6 @@ uint32_t CmmGridPoints(uint32_t inputs, uint32_t quality) {
     uint32_t points = quality >= 1 && quality <= 8 ? (1u << (quality - 1)) + 1 : 33;
     for (uint32_t i = 4; i <= inputs && points > 5; i++)
         points = (points - 1) / 2 + 1;
-    // From ten inputs on even 5 points would take seconds to sample, or never end.
-    if (inputs >= 10)
-        points = std::min(points, inputs < 14 ? 3u : 2u);
     return points;
 }
 
@@ -26,16 +23,6 @@ constexpr bool kNarrow = sizeof(Sample) == 1;
 // Three and four inputs look up all corners of a cell, the others walk along the inputs.
 bool hasCorners(uint32_t inputs) {
     return inputs == 3 || inputs == 4;
-}
-
-std::vector<uint32_t> shellGaps(uint32_t count) {
-    uint32_t gap = 1;
-    while (gap < count)
-        gap = 3 * gap + 1;
-    std::vector<uint32_t> gaps;
-    while ((gap /= 3) > 0)
-        gaps.push_back(gap);
-    return gaps;
 }
 
 }  // namespace
@@ -92,16 +79,11 @@ CmmStatus CmmTableCreate(CmmTableEvaluator<Sample>& table, uint32_t inputs, uint
             }
         } else {
             made.vertexOffsets = std::move(strides);
-            made.sortGaps = shellGaps(inputs);
         }
     }
     made.fracMask = (1u << made.fracShift) - 1;
     for (uint32_t c = 0; c < 3; c++)
         made.setDomain(c, {});
-    if constexpr (kNarrow<Sample>) {
-        for (uint32_t v = 0; v < 256; v++)
-            made.fracTable[v] = uint8_t(made.fraction(v));
-    }
     table = std::move(made);
     return CMM_OK;
 }

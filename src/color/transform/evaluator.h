@@ -77,8 +77,6 @@ struct CmmTableEvaluator {
     // of the strides of the inputs whose bits are set in m (bit 0: first input).
     // Two inputs, five and more: the strides.
     std::vector<uint32_t> vertexOffsets;
-    // Two inputs, five and more: falling gaps, ending in 1, with which fractions are shell-sorted.
-    std::vector<uint32_t> sortGaps;
 
     // An input value v lies in cell v >> fracShift. Its position in the cell, as a fraction of 2^B
     // - 1, is fraction(v): the bits below the cell, with the cell's number repeated behind them, so
@@ -88,8 +86,6 @@ struct CmmTableEvaluator {
     constexpr uint32_t fraction(uint32_t v) const {
         return ((v & fracMask) << (kBits - fracShift)) | v >> fracShift;
     }
-    // 8 bits only: fraction() of every value.
-    std::array<uint8_t, 256> fracTable{};
 
     std::array<CmmTableDomain, 3> domain;  // the whole range with four and more inputs
     // inputMap[3 * x + c]: the 1-byte sample x of input c with that applied, as a Sample.
@@ -104,6 +100,9 @@ struct CmmTableEvaluator {
     // The ICC lut tag that holds the table, without padding: bytes that write() gives.
     uint64_t tagSize() const;
     CmmDigest digest() const;
+    uint64_t bytes() const {
+        return sizeof *this + cellTables.size() * sizeof(uint32_t) + grid.size() * sizeof(Sample);
+    }
 };
 
 using CmmTable8 = CmmTableEvaluator<uint8_t>;
@@ -114,8 +113,7 @@ CmmTableKernel<uint8_t> CmmTable8KernelSelect(uint32_t inputs, uint32_t outputs)
 CmmTableKernel<uint16_t> CmmTable16KernelSelect(uint32_t inputs, uint32_t outputs);
 
 // Grid points for a quality of 1 to 8 (2, 3, 5, 9, 17, 33, 65, 129; 33 for others), fewer from the
-// fourth input on, so that no grid of a quality below 8 has more than 2 million nodes; 0 for one
-// input.
+// fourth input on, down to 5; 0 for one input.
 uint32_t CmmGridPoints(uint32_t inputs, uint32_t quality);
 
 // An empty table with everything but its contents. CMM_INVALID for impossible counts,

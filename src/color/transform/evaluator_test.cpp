@@ -10,7 +10,7 @@ TEST_CASE("the grid follows from the quality and the number of inputs") {
     };
     static const Case kCases[] = {{1, 6, 0}, {3, 0, 33}, {3, 4, 9}, {3, 8, 129}, {3, 9, 33},
                                   {2, 1, 2}, {4, 0, 17}, {5, 0, 9}, {6, 0, 5},   {7, 0, 5},
-                                  {7, 8, 9}, {9, 1, 2},  {9, 0, 5}, {10, 0, 3},  {15, 7, 2}};
+                                  {7, 8, 9}, {9, 1, 2},  {9, 0, 5}, {10, 0, 5},  {15, 7, 5}};
     for (const Case& c : kCases) {
         CAPTURE(c.inputs);
         CAPTURE(c.quality);
@@ -49,11 +49,10 @@ TEST_CASE("values find their cell and their place in it") {
     }
     CmmTable8 table;
     REQUIRE(CmmTable8Create(table, 3, 3, 0) == CMM_OK);
-    CHECK(table.fracTable[8] == 1);
+    CHECK(table.fraction(8) == 1);
     CHECK(table.vertexOffsets == std::vector<uint32_t>{0, 3267, 99, 3366, 3, 3270, 102, 3369});
     REQUIRE(CmmTable8Create(table, 5, 3, 0) == CMM_OK);
     CHECK(table.vertexOffsets == std::vector<uint32_t>{19683, 2187, 243, 27, 3});
-    CHECK(table.sortGaps == std::vector<uint32_t>{4, 1});
 }
 
 TEST_CASE("tables too large are refused before they are made") {

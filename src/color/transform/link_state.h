@@ -1,8 +1,9 @@
-// What the builders of a world pass from profile to profile, and the operations by which profiles
-// take part. The functions are in profiles/.
+// What the builders of a world pass from profile to profile (profiles/link.h).
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <string_view>
 #include <vector>
 
 #include "color/core/object.h"
@@ -50,25 +51,19 @@ struct CmmProfileNote {
     std::vector<uint8_t> modelDescription;         // 'dmdd' tag
 };
 
+// The only way by which a profile gets at another file. The name is the profile's word, and may say
+// anything. False when there is no such file to be had.
+using CmmFileReader = std::function<bool(std::string_view name, std::vector<uint8_t>& data)>;
+
 struct CmmLinkState {
+    CmmFileReader files;  // may be empty
     uint32_t profileCount = 0;
     uint32_t inputSpace = 0;
-    uint32_t inputClass = 0;
     uint32_t currentSpace = 0;  // in which the pipeline ends so far
-    uint32_t lastClass = 0;
     uint32_t intent = CMM_INTENT_DEFAULT;
     uint32_t profilesAdded = 0;
-    CmmListPtr pipeline;  // null before the first link
+    CmmListPtr pipeline;     // null before the first link
+    bool hasModels = false;  // some of its stages are WCS models, which are slow
     std::vector<CmmProfileNote> notes;
     std::vector<CmmTagData> tags;  // the world's own: 'pseq', 'desc', 'cprt'
 };
-
-// Appends the stages from the first profile to the second. `flags` comes back as the next link is
-// to get it. The second profile may be null.
-CmmStatus CmmPipelineAddProfile(CmmLinkState& state, uint32_t intent, uint32_t& flags,
-                                const CmmProfile& first, const CmmProfile* second);
-
-// Notes a profile for the world's description; once for each, in order.
-CmmStatus CmmWorldProfileInfo(CmmLinkState& state, const CmmProfile& profile);
-// Fills state.tags.
-CmmStatus CmmWorldDescribe(CmmLinkState& state);

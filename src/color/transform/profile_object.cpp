@@ -4,7 +4,10 @@
 
 #include <algorithm>
 
+#include "color/science/appearance.h"
 #include "color/science/spaces.h"
+#include "color/science/spectra.h"
+#include "color/wcs/profile.h"
 
 // ---- The file
 
@@ -49,9 +52,22 @@ CmmProfile CmmProfileCreate() {
 
 namespace {
 
+// What a stream really holds is known only by reading it.
+std::vector<uint8_t> readUpTo(CmmStream& stream, uint64_t most) {
+    constexpr uint64_t kStep = 1 << 20;
+    std::vector<uint8_t> data;
+    for (size_t got = 0; got < most;) {
+        data.resize(std::min(got + kStep, most));
+        got += stream.read(&data[got], data.size() - got);
+        if (got < data.size()) {
+            data.resize(got);
+            break;
+        }
+    }
+    return data;
+}
+
 CmmStatus readProfile(CmmProfile& profile, CmmStream& stream) {
-    // What a stream really holds is known only by reading it.
-    constexpr size_t kStep = 1 << 20;
     CMM_TRY(CmmIccHeaderRead(stream, profile.header));
     uint32_t count;
     CMM_TRY(CmmReadU32(stream, count));
@@ -66,19 +82,23 @@ CmmStatus readProfile(CmmProfile& profile, CmmStream& stream) {
             profile.tags.push_back({words[3 * i], words[3 * i + 2], words[3 * i + 1]});
         count -= entries;
     }
-    uint64_t left = profile.header.size - tableEnd;
-    while (left != 0) {
-        const size_t before = profile.data.size(), step = size_t(std::min<uint64_t>(left, kStep));
-        profile.data.resize(before + step);
-        const size_t got = stream.read(profile.data.data() + before, step);
-        left -= got;
-        if (got < step) {
-            profile.data.resize(before + got);
-            break;
-        }
-    }
+    profile.data = readUpTo(stream, profile.header.size - tableEnd);
+    const auto isCut = [&](const CmmTagEntry& tag) {
+        const uint64_t end =
+            std::min<uint64_t>(uint64_t(tag.offset) + tag.size, profile.header.size);
+        return end > std::max<uint64_t>(tag.offset, profile.size());
+    };
+    if (std::any_of(profile.tags.begin(), profile.tags.end(), isCut))
+        return CMM_READ_FAILED;
     profile.header.size = uint32_t(profile.size());
     return CMM_OK;
+}
+
+CmmStatus readDocument(CmmProfile& profile, CmmStream& stream, uint64_t start) {
+    constexpr uint64_t kMostBytes = 64 << 20;
+    CMM_TRY(stream.seek(int64_t(start), CmmSeek::Start));
+    const std::vector<uint8_t> document = readUpTo(stream, kMostBytes + 1);
+    return document.size() <= kMostBytes ? CmmWcsProfileRead(profile, document) : CMM_NOT_A_PROFILE;
 }
 
 }  // namespace
@@ -86,7 +106,9 @@ CmmStatus readProfile(CmmProfile& profile, CmmStream& stream) {
 CmmStatus CmmProfileRead(CmmProfile& profile, CmmStream& stream) {
     return CmmGuard([&] {
         CmmProfile read;
-        CMM_TRY(readProfile(read, stream));
+        const uint64_t start = stream.tell();
+        const CmmStatus status = readProfile(read, stream);
+        CMM_TRY(status == CMM_NOT_A_PROFILE ? readDocument(read, stream, start) : status);
         profile = std::move(read);
         return CMM_OK;
     });
@@ -136,7 +158,7 @@ constexpr uint32_t kSpaces[] = {kXyz, kLab, kLuv, kLch,  kLchu, kYxy,     kYcbr,
 // any.
 struct Step {
     uint32_t from, target, next;
-    CmmStageFunction convert;  // null: no such conversion in this engine
+    CmmStageFunction convert;  // null: to or from spectra, which have stages of their own
 };
 
 constexpr Step kSteps[] = {
@@ -160,18 +182,34 @@ constexpr Step kSteps[] = {
     {kXyz, kLch, kLab, CmmXyzToLab},
     {kXyz, kLuv, kLuv, CmmXyzToLuv},
     {kXyz, kLchu, kLuv, CmmXyzToLuv},
-    {kXyz, kJab, kJab, nullptr},
-    {kXyz, kJch, kJab, nullptr},
+    {kXyz, kJab, kJab, CmmCam02Forward},
+    {kXyz, kJch, kJab, CmmCam02Forward},
     {kLab, kLch, kLch, CmmCartesianToPolar},
     {kLab, 0, kXyz, CmmLabToXyz},
     {kLuv, kLchu, kLchu, CmmCartesianToPolar},
     {kLuv, 0, kXyz, CmmLuvToXyz},
     {kJab, kJch, kJch, CmmCartesianToPolar},
-    {kJab, 0, kXyz, nullptr},
+    {kJab, 0, kXyz, CmmCam02Inverse},
     {kLch, 0, kLab, CmmPolarToCartesian},
     {kLchu, 0, kLuv, CmmPolarToCartesian},
     {kJch, 0, kJab, CmmPolarToCartesian},
 };
+
+CmmStatus makeStage(CmmStagePtr& stage, const Step& step) {
+    if (!step.convert)
+        return step.from == kSpectrum ? CmmSpectrumToXyzCreate(stage)
+                                      : CmmXyzToSpectrumCreate(stage);
+    stage = CmmParamStageCreate(step.convert, 3, 3);
+    return CMM_OK;
+}
+
+// The count in 'nCLR' and 'MCHn' is a digit; for 10 to 15 either a letter or what follows the
+// digits.
+uint32_t countOf(uint32_t digit) {
+    if (digit >= '1' && digit <= '?')
+        return digit - '0';
+    return digit >= 'A' && digit <= 'F' ? digit - 'A' + 10 : 0;
+}
 
 }  // namespace
 
@@ -187,17 +225,15 @@ uint32_t CmmSpaceChannels(uint32_t space) {
         case CmmSignature("RGBW"):
             return 4;
         case kSpectrum:
-            return 36;
+            return CMM_SPECTRUM_BANDS;
     }
-    // 'nCLR' and 'MCHn': n is a digit, and for 10 to 15 either a letter or what follows the digits.
-    const bool colors = (space & 0xFFFFFF) == (CmmSignature("0CLR") & 0xFFFFFF);
-    const bool channels = space >> 8 == CmmSignature("MCH0") >> 8;
-    const uint32_t n = colors ? space >> 24 : channels ? space & 0xFF : 0;
-    if (n >= '1' && n <= '?')
-        return n - '0';
-    if (n >= 'A' && n <= 'F')
-        return n - 'A' + 10;
-    return 3;
+    const uint32_t count =
+        space >> 8 == CmmSignature("MCH0") >> 8 ? countOf(space & 0xFF) : CmmSpaceInks(space);
+    return count != 0 ? count : 3;
+}
+
+uint32_t CmmSpaceInks(uint32_t space) {
+    return (space & 0xFFFFFF) == (CmmSignature("0CLR") & 0xFFFFFF) ? countOf(space >> 24) : 0;
 }
 
 CmmStatus CmmSpaceProfileCreate(CmmProfile& profile, uint32_t space) {
@@ -219,10 +255,7 @@ CmmStatus CmmSpaceStagesAdd(CmmListPtr& pipeline, uint32_t from, uint32_t to) {
         // The longest way takes four steps; a space that the table does not know has none.
         if (step == std::end(kSteps) || stages.size() > 4)
             return CMM_INVALID;
-        if (!step->convert)
-            return CMM_UNSUPPORTED;
-        stages.push_back(CmmParamStageCreate(step->convert, CmmSpaceChannels(from),
-                                             CmmSpaceChannels(step->next)));
+        CMM_TRY(makeStage(stages.emplace_back(), *step));
         from = step->next;
     }
     if (!pipeline)

@@ -61,9 +61,10 @@ CmmStatus CmmIccHeaderRead(CmmStream& stream, CmmIccHeader& header);
 // An empty profile: no tags, 132 bytes.
 CmmProfile CmmProfileCreate();
 
-// Reads the profile that starts at the stream's position. CMM_NOT_A_PROFILE for other data,
-// CMM_INVALID when its size and its table of tags contradict each other, CMM_READ_FAILED when the
-// data end before the tags do. A profile cut off later is read as far as it goes. Guarded.
+// Reads the ICC profile that starts at the stream's position, or the WCS document that fills the
+// rest of it (wcs/profile.h). CMM_NOT_A_PROFILE for other data, CMM_INVALID when a profile's size
+// and its table of tags contradict each other, CMM_READ_FAILED when the data end before that size
+// and a tag reaches into what is lost. Guarded.
 CmmStatus CmmProfileRead(CmmProfile& profile, CmmStream& stream);
 CmmStatus CmmProfileWrite(const CmmProfile& profile, CmmStream& stream);
 
@@ -76,8 +77,9 @@ CmmStatus CmmSpaceProfileCreate(CmmProfile& profile, uint32_t space);
 // Whether the engine converts the colour space by formula.
 bool CmmSpaceIsBuiltIn(uint32_t space);
 uint32_t CmmSpaceChannels(uint32_t space);
+// The n of 'nCLR', 1 to 15; 0 for any other space.
+uint32_t CmmSpaceInks(uint32_t space);
 
 // Appends the stages that convert between two built-in spaces; a null pipeline is created. On
-// failure the pipeline stays as it was: CMM_INVALID when no way leads from one to the other,
-// CMM_UNSUPPORTED when a step on the way is not available.
+// failure the pipeline stays as it was: CMM_INVALID when no way leads from one to the other.
 CmmStatus CmmSpaceStagesAdd(CmmListPtr& pipeline, uint32_t from, uint32_t to);

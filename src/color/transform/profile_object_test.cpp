@@ -58,8 +58,7 @@ TEST_CASE("profiles that contradict themselves are refused without taking their 
         {"smaller than a header", 0, 100, CMM_INVALID},
         {"a table that wraps around", 128, 0x15555556, CMM_INVALID},
         {"a table larger than the profile", 128, 4, CMM_INVALID},
-        {"4 GB", 0, 0xFFFFFFFF, CMM_OK},  // what there is
-        {"4 GB of tags", 0, 0xFFFFFFFF, CMM_OK},
+        {"4 GB, with tags in what is not there", 0, 0xFFFFFFFF, CMM_READ_FAILED},
     };
     for (const Case& c : kCases) {
         CAPTURE(c.what);
@@ -69,12 +68,14 @@ TEST_CASE("profiles that contradict themselves are refused without taking their 
         CmmProfile profile;
         CHECK(read(profile, bytes) == c.status);
         CHECK(profile.size() <= bytes.size());
-        if (c.status == CMM_OK)
-            CHECK(profile.header.size == bytes.size());
     }
     std::vector<uint8_t> bytes = sample();
-    bytes[0] = bytes[128] = 0x10;  // a table that the data do not hold
     CmmProfile profile;
+    bytes[0] = 0xFF;
+    bytes[131] = 0;  // no tag is lost: the profile is what there is
+    CHECK(read(profile, bytes) == CMM_OK);
+    CHECK(profile.header.size == bytes.size());
+    bytes[0] = bytes[128] = 0x10;  // a table that the data do not hold
     CHECK(read(profile, bytes) == CMM_INVALID);
     bytes[0] = 0xFF;
     CHECK(read(profile, bytes) == CMM_READ_FAILED);
@@ -121,9 +122,9 @@ TEST_CASE("colour spaces have their channels") {
 
 TEST_CASE("a way leads between all spaces that have conversions, and back") {
     static const uint32_t kSpaces[] = {
-        CmmSignature("XYZ "), CmmSignature("Lab "), CmmSignature("Luv "),
-        CmmSignature("Lch "), CmmSignature("Lchu"), CmmSignature("Yxy "),
-        CmmSignature("YCbr"), CmmSignature("HLS "), CmmSignature("sRGB")};
+        CmmSignature("XYZ "), CmmSignature("Lab "), CmmSignature("Luv "), CmmSignature("Lch "),
+        CmmSignature("Lchu"), CmmSignature("Yxy "), CmmSignature("YCbr"), CmmSignature("HLS "),
+        CmmSignature("sRGB"), CmmSignature("Jab "), CmmSignature("Jch ")};
     const std::vector<float> color{180, 90, 60};
     for (const uint32_t from : kSpaces) {
         CmmListPtr start;
@@ -144,6 +145,15 @@ TEST_CASE("a way leads between all spaces that have conversions, and back") {
             CHECK(worst < 1.0);
         }
     }
+    CmmListPtr spectral;
+    REQUIRE(CmmSpaceStagesAdd(spectral, CmmSignature("sRGB"), CmmSignature("SPTR")) == CMM_OK);
+    CHECK(spectral->outputs() == 36);
+    REQUIRE(CmmSpaceStagesAdd(spectral, CmmSignature("SPTR"), CmmSignature("sRGB")) == CMM_OK);
+    std::vector<float> back(3);
+    spectral->eval(0, color, back);
+    for (int c = 0; c < 3; c++)
+        CHECK(std::abs(back[c] - color[c]) < 0.01);
+
     CmmListPtr list;
     REQUIRE(CmmSpaceStagesAdd(list, CmmSignature("XYZ "), CmmSignature("Lch ")) == CMM_OK);
     CHECK(list->elements().size() == 2);

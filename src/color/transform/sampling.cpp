@@ -4,6 +4,7 @@
 #include "color/transform/sampling.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "color/core/numbers.h"
 
@@ -33,7 +34,9 @@ void spreadOverRange(const float* in, float* out, const void* parameters) {
 Range setDomain(CmmTablePair& pair, const CmmInputRange& input) {
     Range range{{}, {}, pair.inputs(), input.linearLight};
     for (uint32_t c = 0; c < range.channels; c++) {
-        const uint16_t low = CmmToInteger<uint16_t>(double(input.low[c]) * 65535 / 255);
+        // Under the root a single code too many at the low end would be a third of a cell.
+        const double lowCode = double(input.low[c]) * 65535 / 255;
+        const uint16_t low = CmmToInteger<uint16_t>(input.linearLight ? lowCode + 0.5 : lowCode);
         const uint16_t high =
             std::max(CmmToInteger<uint16_t>(double(input.high[c]) * 65535 / 255 + 0.99999),
                      uint16_t(std::min(low + 1, 65535)));
@@ -119,49 +122,85 @@ CmmStatus runKernel(const CmmTablePair& pair, const CmmPixelBuffer& source,
     return pair.table16.kernel(pair.table16, source, destination);
 }
 
-// Some rows of a packed image, as the kernels know pixels.
-CmmStatus interleavedRows(CmmPixelBuffer& rows, const CmmPixelBuffer& packed, uint32_t count) {
-    CMM_TRY(CmmPixelBufferCreate(rows, {.channels = packed.channels,
-                                        .width = packed.width,
-                                        .height = count,
-                                        .sampleBytes = packed.sampleBytes,
-                                        .ownStorage = true}));
-    rows.channelOffsets = packed.channelOffsets;
-    rows.flags = packed.flags & ~CMM_LAYOUT_PLANES;
-    return CMM_OK;
+// The kernels take neither packed pixels nor 16-bit samples at odd addresses.
+bool needsCopy(const CmmPixelBuffer& buffer) {
+    return buffer.packed() || reinterpret_cast<uintptr_t>(buffer.data) % buffer.sampleBytes != 0;
 }
 
-// Packed images go through a few interleaved rows at a time.
-CmmStatus applyPacked(const CmmTablePair& pair, const CmmPixelBuffer& source,
-                      const CmmPixelBuffer& destination) {
+// Some rows of an image as the kernels know pixels: its own, or a copy of them.
+class KernelRows {
+  public:
+    explicit KernelRows(const CmmPixelBuffer& image) : rows(image), image_(image) {}
+
+    CmmStatus reserve(uint32_t count) {
+        if (!needsCopy(image_))
+            return CMM_OK;
+        CMM_TRY(CmmPixelBufferCreate(rows, {.channels = image_.channels,
+                                            .width = image_.width,
+                                            .height = count,
+                                            .sampleBytes = image_.sampleBytes,
+                                            .ownStorage = true}));
+        if (image_.packed()) {
+            rows.channelOffsets = image_.channelOffsets;
+            rows.flags = image_.flags & ~CMM_LAYOUT_PLANES;
+        }
+        return CMM_OK;
+    }
+
+    void load(uint32_t first, uint32_t count) {
+        rows.height = count;
+        if (!needsCopy(image_)) {
+            rows.data = image_.row(first);
+            return;
+        }
+        for (uint32_t y = 0; y < count; y++) {
+            if (image_.packed())
+                CmmPixelUnpack(image_, first + y, rows.row(y));
+            else
+                forEachSample(first, y, [](auto* own, auto* copy) { std::memcpy(copy, own, 2); });
+        }
+    }
+
+    void store(uint32_t first) const {
+        for (uint32_t y = 0; needsCopy(image_) && y < rows.height; y++) {
+            if (image_.packed())
+                CmmPixelPack(image_, first + y, rows.row(y));
+            else
+                forEachSample(first, y, [](auto* own, auto* copy) { std::memcpy(own, copy, 2); });
+        }
+    }
+
+    CmmPixelBuffer rows;
+
+  private:
+    // The 16-bit samples of one of the rows, in the image and in the copy.
+    template <class Function>
+    void forEachSample(uint32_t first, uint32_t y, Function function) const {
+        uint8_t *pixel = image_.row(first + y), *copy = rows.row(y);
+        for (uint32_t x = 0; x < image_.width; x++, pixel += image_.pixelBytes()) {
+            for (uint32_t c = 0; c < image_.channels; c++, copy += 2)
+                function(pixel + 2 * int64_t(image_.channelOffsets[c]), copy);
+        }
+    }
+
+    const CmmPixelBuffer& image_;
+};
+
+CmmStatus applyThroughCopies(const CmmTablePair& pair, const CmmPixelBuffer& source,
+                             const CmmPixelBuffer& destination) {
     constexpr uint32_t kRows = 16;
     const uint32_t height = std::min(source.height, destination.height);
-    CmmPixelBuffer from = source, to = destination;
-    if (source.packed())
-        CMM_TRY(interleavedRows(from, source, std::min(height, kRows)));
-    if (destination.packed())
-        CMM_TRY(interleavedRows(to, destination, std::min(height, kRows)));
+    KernelRows from(source), to(destination);
+    CMM_TRY(from.reserve(std::min(height, kRows)));
+    CMM_TRY(to.reserve(std::min(height, kRows)));
     for (uint32_t first = 0; first < height; first += kRows) {
         const uint32_t count = std::min(height - first, kRows);
-        from.height = to.height = count;
-        if (!source.packed())
-            from.data = source.row(first);
-        if (!destination.packed())
-            to.data = destination.row(first);
-        for (uint32_t y = 0; source.packed() && y < count; y++)
-            CmmPixelUnpack(source, first + y, from.row(y));
-        // What the transform does not write has to survive the packing.
-        for (uint32_t y = 0; destination.packed() && y < count; y++)
-            CmmPixelUnpack(destination, first + y, to.row(y));
-        CMM_TRY(runKernel(pair, from, to));
-        for (uint32_t y = 0; destination.packed() && y < count; y++)
-            CmmPixelPack(destination, first + y, to.row(y));
+        from.load(first, count);
+        to.load(first, count);  // what the transform does not write has to survive
+        CMM_TRY(runKernel(pair, from.rows, to.rows));
+        to.store(first);
     }
     return CMM_OK;
-}
-
-bool aligned(const CmmPixelBuffer& buffer) {
-    return buffer.packed() || reinterpret_cast<uintptr_t>(buffer.data) % buffer.sampleBytes == 0;
 }
 
 }  // namespace
@@ -172,10 +211,9 @@ CmmStatus CmmTablePair::apply(uint32_t, const CmmPixelBuffer& source,
         return CMM_INVALID;
     if (source.height == 0 || destination.height == 0)
         return CMM_OK;
-    if ((!source.packed() && !source.data) || (!destination.packed() && !destination.data) ||
-        !aligned(source) || !aligned(destination))
+    if ((!source.packed() && !source.data) || (!destination.packed() && !destination.data))
         return CMM_INVALID;
-    if (source.packed() || destination.packed())
-        return applyPacked(*this, source, destination);
+    if (needsCopy(source) || needsCopy(destination))
+        return applyThroughCopies(*this, source, destination);
     return runKernel(*this, source, destination);
 }

@@ -20,6 +20,8 @@ class CmmTablePair final : public CmmTransform {
                     const CmmPixelBuffer& destination) const override;
 
     CmmDigest digest() const;
+    // The memory that both tables take.
+    uint64_t bytes() const { return table8.bytes() + table16.bytes(); }
 
     CmmTable8 table8;
     CmmTable16 table16;

@@ -39,7 +39,7 @@ TEST_CASE("the sampled tables give what the pipeline gives, at every depth") {
             CAPTURE(outputs);
             const CmmStagePtr source = mix(inputs, outputs);
             CmmTablePair pair;
-            REQUIRE(CmmTablePairCreate(pair, inputs, outputs, 4) == CMM_OK);
+            REQUIRE(CmmTablePairCreate(pair, inputs, outputs, inputs < 10 ? 4 : 1) == CMM_OK);
             REQUIRE(CmmTablePairFill(pair, source) == CMM_OK);
 
             constexpr uint32_t kPixels = 500;

@@ -3,7 +3,9 @@
 
 #include <algorithm>
 
+#include "color/profiles/description.h"
 #include "color/profiles/icc.h"
+#include "color/profiles/link.h"
 
 namespace {
 
@@ -28,13 +30,12 @@ CmmStatus describe(CmmWorld& world, const CmmLinkState& state, const CmmIccHeade
 }
 
 CmmStatus linkProfiles(CmmLinkState& state, std::span<const CmmProfilePtr> profiles,
-                       std::span<const uint32_t> intents, uint32_t& flags) {
+                       std::span<const uint32_t> intents, uint32_t flags) {
     const auto intent = [&](size_t link) {
         return link < intents.size() ? intents[link] : CMM_INTENT_DEFAULT;
     };
     if (profiles.size() == 1) {
-        uint32_t unused = flags;
-        CMM_TRY(CmmPipelineAddProfile(state, intent(0), unused, *profiles[0], nullptr));
+        CMM_TRY(CmmPipelineAddProfile(state, intent(0), flags, *profiles[0], nullptr));
         return CmmWorldProfileInfo(state, *profiles[0]);
     }
     for (size_t i = 0; i + 1 < profiles.size(); i++) {
@@ -46,10 +47,11 @@ CmmStatus linkProfiles(CmmLinkState& state, std::span<const CmmProfilePtr> profi
 }
 
 CmmStatus build(CmmWorld& world, std::span<const CmmProfilePtr> profiles,
-                std::span<const uint32_t> intents, uint32_t flags) {
+                std::span<const uint32_t> intents, uint32_t flags, const CmmFileReader& files) {
     if (profiles.empty() || std::count(profiles.begin(), profiles.end(), nullptr) != 0)
         return CMM_INVALID;
     CmmLinkState state;
+    state.files = files;
     state.profileCount = uint32_t(profiles.size());
     CMM_TRY(linkProfiles(state, profiles, intents, flags));
     CMM_TRY(CmmWorldDescribe(state));
@@ -60,8 +62,9 @@ CmmStatus build(CmmWorld& world, std::span<const CmmProfilePtr> profiles,
     world.outputs = state.pipeline->outputs();
     uint32_t quality = CmmWorldQuality(flags);
     // What leads from inks to inks has too many bends for the usual grid of four inputs. Searching
-    // for the share of black at all its nodes would take seconds, though.
-    if (quality == 0 && world.inputs == 4 && world.outputs >= 4 && !(flags & CMM_FLAG_KEEPBLACK))
+    // for the share of black at all its nodes would take seconds, though, and so would models.
+    const bool slow = (flags & CMM_FLAG_KEEPBLACK) || state.hasModels;
+    if (quality == 0 && world.inputs == 4 && world.outputs >= 4 && !slow)
         quality = 7;
     CMM_TRY(CmmTablePairCreate(world.pair, world.inputs, world.outputs, quality));
     const bool restricted =
@@ -77,11 +80,12 @@ CmmStatus build(CmmWorld& world, std::span<const CmmProfilePtr> profiles,
 }  // namespace
 
 CmmStatus CmmWorldCreate(CmmWorldPtr& world, std::span<const CmmProfilePtr> profiles,
-                         std::span<const uint32_t> intents, uint32_t flags) {
+                         std::span<const uint32_t> intents, uint32_t flags,
+                         const CmmFileReader& files) {
     world.reset();
     return CmmGuard([&] {
         auto made = std::make_shared<CmmWorld>();
-        CMM_TRY(build(*made, profiles, intents, flags));
+        CMM_TRY(build(*made, profiles, intents, flags, files));
         world = std::move(made);
         return CMM_OK;
     });

@@ -23,9 +23,11 @@ struct CmmWorld {
 using CmmWorldPtr = std::shared_ptr<const CmmWorld>;
 
 // Builds the world from the profiles in order. Each link takes the next intent, or the profile's
-// own when there are no more. Flags: CmmWorldFlags. Guarded; on failure `world` is null.
+// own when there are no more. Flags: CmmWorldFlags. `files` serves gamut mappings that stand in
+// files of their own. Guarded; on failure `world` is null.
 CmmStatus CmmWorldCreate(CmmWorldPtr& world, std::span<const CmmProfilePtr> profiles,
-                         std::span<const uint32_t> intents, uint32_t flags);
+                         std::span<const uint32_t> intents, uint32_t flags,
+                         const CmmFileReader& files = {});
 
 // The world as a device link profile, complete with the 16-bit table. Guarded.
 CmmStatus CmmWorldLinkProfile(const CmmWorld& world, CmmProfile& profile);

@@ -1,0 +1,132 @@
+// A node reads no more inputs than it is given and writes exactly the outputs that are wanted,
+// whatever counts its document has claimed. Vectors between nodes lie on the stack.
+#include "color/plugin/nodes.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "color/core/scratch.h"
+#include "color/plugin/operations.h"
+
+namespace {
+
+using In = std::span<const float>;
+using Out = std::span<float>;
+
+template <class Function>
+CmmFunctorNode makeNode(uint32_t inputs, uint32_t outputs, uint64_t work, Function function) {
+    return {CmmFunctionStageCreate(inputs, outputs, std::move(function)),
+            CMM_NODE_WORK + inputs + outputs + work};
+}
+
+// Takes up to `count` values off the front.
+template <class Span>
+Span takeFront(Span& values, size_t count) {
+    const Span front = values.first(std::min(count, values.size()));
+    values = values.subspan(front.size());
+    return front;
+}
+
+// `shared`: all children read the inputs from their start.
+CmmFunctorNode sideBySide(std::span<const CmmFunctorNode> children, bool shared) {
+    uint32_t inputs = 0, outputs = 0;
+    uint64_t work = 0;
+    for (const CmmFunctorNode& child : children) {
+        inputs = shared ? std::max(inputs, child.inputs()) : inputs + child.inputs();
+        outputs += child.outputs();
+        work += child.work;
+    }
+    return makeNode(
+        inputs, outputs, work,
+        [shared, nodes = std::vector(children.begin(), children.end())](In in, Out out) {
+            for (const CmmFunctorNode& node : nodes) {
+                In rest = in;
+                node.stage->eval(0, takeFront(shared ? rest : in, node.inputs()),
+                                 takeFront(out, node.outputs()));
+            }
+            std::fill(out.begin(), out.end(), 0.0f);
+        });
+}
+
+void evaluateSerial(std::span<const CmmFunctorNode> nodes, size_t width, In in, Out out) {
+    // The width is counted from no inputs on; those that no node takes come on top of it.
+    size_t held = std::min(width, in.size());
+    CmmScratch first(width + held), second(width + held);
+    Out from = first.all(), to = second.all();
+    std::copy_n(in.begin(), held, from.begin());
+    for (const CmmFunctorNode& node : nodes) {
+        Out rest = from.first(held);
+        node.stage->eval(0, takeFront(rest, node.inputs()), to.first(node.outputs()));
+        std::copy(rest.begin(), rest.end(), to.begin() + node.outputs());
+        held = node.outputs() + rest.size();
+        std::swap(from, to);
+    }
+    CmmCopyValues(from.first(held), out);
+}
+
+}  // namespace
+
+CmmFunctorNode CmmNodeConstant(std::vector<float> values, uint32_t inputs) {
+    const auto count = uint32_t(values.size());
+    return makeNode(inputs, count, 0,
+                    [values = std::move(values)](In, Out out) { CmmCopyValues(values, out); });
+}
+
+std::vector<float> CmmNodeResults(const CmmFunctorNode& node) {
+    std::vector<float> results(node.outputs());
+    node.stage->eval(0, {}, results);
+    return results;
+}
+
+CmmFunctorNode CmmNodeSerial(std::span<const CmmFunctorNode> children) {
+    const auto beyond = [](uint32_t count, uint32_t taken) {
+        return count - std::min(count, taken);
+    };
+    uint32_t left = 0, needed = 0, width = 0;
+    uint64_t work = 0;
+    for (const CmmFunctorNode& child : children) {
+        left = child.outputs() + beyond(left, child.inputs());
+        width = std::max(width, left);
+        work += child.work;
+    }
+    for (auto child = children.rbegin(); child != children.rend(); ++child) {
+        needed = child->inputs() + beyond(needed, child->outputs());
+        width = std::max(width, needed);
+    }
+    return makeNode(needed, left, work + uint64_t(width) * children.size(),
+                    [width, nodes = std::vector(children.begin(), children.end())](In in, Out out) {
+                        evaluateSerial(nodes, width, in, out);
+                    });
+}
+
+CmmFunctorNode CmmNodeParallel(std::span<const CmmFunctorNode> children) {
+    return sideBySide(children, false);
+}
+
+CmmFunctorNode CmmNodeDistribute(std::span<const CmmFunctorNode> children) {
+    return sideBySide(children, true);
+}
+
+CmmFunctorNode CmmNodeApply(const CmmFunctorNode& operation, const CmmFunctorNode& arguments) {
+    return makeNode(arguments.inputs(), operation.outputs(),
+                    operation.work + arguments.work + arguments.outputs(),
+                    [operation, arguments](In in, Out out) {
+                        CmmScratch values(arguments.outputs());
+                        arguments.stage->eval(0, in, values.all());
+                        operation.stage->eval(0, values.all(), out);
+                    });
+}
+
+CmmStagePtr CmmNodeLabStage(const CmmFunctorNode& graph) {
+    return CmmFunctionStageCreate(3, 3, [graph](In in, Out out) {
+        std::array<float, 3> encoded, plain, result;
+        CmmCopyValues(in, encoded);
+        CmmEncodedToLab(encoded.data(), plain.data(), nullptr);
+        graph.stage->eval(0, plain, result);
+        for (float& value : result)
+            value = std::isfinite(value * 2.55f) ? value : 0.0f;
+        CmmLabToEncoded(result.data(), encoded.data(), nullptr);
+        CmmCopyValues(encoded, out);
+    });
+}
