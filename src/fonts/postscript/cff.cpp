@@ -1,6 +1,7 @@
 #include "fonts/postscript/cff.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 
@@ -20,12 +21,7 @@
 
 namespace {
 
-constexpr std::uint16_t encodingCodes = 0x8100;  // symbol sets of stand-alone fonts
-constexpr std::uint16_t glyphCodes = 0x8200;
-
 constexpr std::uint32_t boldString = 384;
-
-enum FontFlag : std::uint16_t { flagBold = 1, flagItalic = 4, flagFixedPitch = 8 };
 
 void setStandardWidth(FzenPsWidths& snap, const FzenCffOperands& operands) {
     if (snap.count == 0 && operands.count)
@@ -60,8 +56,8 @@ void readPrivate(FzenContext& context, FzenPsFont& font, const FzenCffOperands& 
                 values.stemSnapV.count = operands.deltas(values.stemSnapV.values, 12);
                 break;
             case cffEscape + 16:  // lenIV: 4 means encrypted charstrings
-                if (operands[0] == 4)
-                    throw FzenFailure{fzenErrorNotSupported};
+                values.isEncrypted = operands[0] == 4;
+                values.lenIV = 4;
                 break;
             case 19: {  // Subrs
                 std::uint64_t position = offset + operands.offset(0, fzenPsErrorOutside);
@@ -82,37 +78,20 @@ void readPrivate(FzenContext& context, FzenPsFont& font, const FzenCffOperands& 
     setStandardWidth(values.stemSnapV, stdVW);
 }
 
-using Matrix = double[4];
-
-void setMatrix(FzenFont& font, const Matrix& matrix) {
-    std::copy(std::begin(matrix), std::end(matrix), font.fontMatrix);
-    font.unitsPerEm =
-        matrix[0] == 0 ? 0 : static_cast<std::uint16_t>(fzenRoundToShort(1 / std::fabs(matrix[0])));
-}
-
-// A font dictionary's matrix comes before that of the Top DICT.
-void setDictionaryMatrix(FzenFont& font, const FzenCffOperands& m) {
-    const FzenPsFont& ps = *font.postscript;
-    if (!ps.hasTopMatrix)
-        return setMatrix(font, {m[0], m[1], m[2], m[3]});
-    const Matrix& t = ps.topMatrix;
-    setMatrix(font, {m[0] * t[0] + m[1] * t[2], m[0] * t[1] + m[1] * t[3],
-                     m[2] * t[0] + m[3] * t[2], m[2] * t[1] + m[3] * t[3]});
-}
-
 void readFontDict(FzenContext& context, FzenFont& font, const FzenPsBytes& bytes) {
     FzenCffDict dict(context, *font.postscript, bytes);
     FzenCffOperands operands;
     for (int op; (op = dict.next(operands)) >= 0;) {
         if (op == cffEscape + 7)
-            setDictionaryMatrix(font, operands);
+            fzenPsMatrixSet(font,
+                            std::array{operands[0], operands[1], operands[2], operands[3]}.data());
         else if (op == 18)
             readPrivate(context, *font.postscript, operands);
     }
 }
 
 // A synthetic font changes entries of another one, which is read first.
-void readTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bool isBase) {
+void fzenCffReadTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bool isBase) {
     FzenPsFont& ps = *font.postscript;
     FzenCffDict dict(context, ps, fzenCffIndexGet(ps.topDicts, element));
     FzenCffOperands operands;
@@ -120,7 +99,7 @@ void readTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bo
         switch (op) {
             case 4:  // Weight
                 if (operands[0] == boldString)
-                    font.fontFlags |= flagBold;
+                    font.fontFlags |= fzenPsBold;
                 break;
             case 15:
                 ps.charset = operands.offset(0, fzenPsErrorCharset);
@@ -140,16 +119,15 @@ void readTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bo
             case cffEscape + 1:
                 if (operands[0] != 0) {
                     ps.isFixedPitch = true;
-                    font.fontFlags |= flagFixedPitch;
+                    font.fontFlags |= fzenPsFixedPitch;
                 }
                 break;
             case cffEscape + 2:  // ItalicAngle
                 if (std::fabs(operands[0]) >= 1)
-                    font.fontFlags |= flagItalic;
+                    font.fontFlags |= fzenPsItalic;
                 break;
             case cffEscape + 6:  // CharstringType
-                if (operands[0] != 2)
-                    throw FzenFailure{fzenErrorNotSupported};
+                ps.hasType1CharStrings = operands[0] != 2;
                 break;
             case cffEscape + 7:  // FontMatrix
                 for (int i = 0; i < 4; ++i)
@@ -159,7 +137,7 @@ void readTopDict(FzenContext& context, FzenFont& font, std::uint32_t element, bo
             case cffEscape + 20:  // SyntheticBase
                 if (isBase || !(operands[0] >= 0 && operands[0] < ps.topDicts.count))
                     throw FzenFailure{fzenPsErrorSyntheticBase};
-                readTopDict(context, font, static_cast<std::uint32_t>(operands[0]), true);
+                fzenCffReadTopDict(context, font, static_cast<std::uint32_t>(operands[0]), true);
                 break;
             case cffEscape + 24:
                 fzenCffMmDesign(context, ps, operands);
@@ -224,12 +202,40 @@ void selectDictionary(FzenContext& context, FzenFont& font, std::uint32_t dictio
     FzenPsFont& ps = *font.postscript;
     if (ps.dictionary == dictionary)
         return;
-    ps.dictionary = fzenCffNoDictionary;
+    ps.dictionary = fzenPsNoDictionary;
     ps.dictionaryChanged = true;
     ps.values = {};
-    setMatrix(font, ps.topMatrix);
+    fzenPsMatrixSet(font);
     readFontDict(context, font, fzenCffIndexGet(ps.fontDicts, dictionary));
     ps.dictionary = dictionary;
+}
+
+// The glyph with a standard name; 0 when there is none.
+std::uint32_t namedGlyph(const FzenPsFont& font, std::uint32_t name) {
+    const std::uint32_t count = font.charStrings.count;
+    if (font.charset <= fzenCffExpertSubset) {
+        const auto charset = static_cast<FzenCffCharset>(font.charset);
+        const std::uint32_t glyph = fzenCffCharsetGlyph(charset, name);
+        return glyph < count ? glyph : 0;
+    }
+    // Names of glyphs 1 and on, singly or as ranges of a first name and the number that follow.
+    const FzenPsBytes stored = font.cff.from(font.charset);
+    const std::uint8_t format = stored.u8(0);
+    if (format > 2)
+        throw FzenFailure{fzenPsErrorOutside};
+    std::uint64_t position = 1;
+    for (std::uint32_t glyph = 1; glyph < count;) {
+        const std::uint32_t first = stored.u16(position);
+        position += 2;
+        const std::uint32_t more = format == 0   ? 0
+                                   : format == 1 ? stored.u8(position)
+                                                 : stored.u16(position);
+        position += format;
+        if (name >= first && name <= first + more)
+            return glyph + name - first < count ? glyph + name - first : 0;
+        glyph += more + 1;
+    }
+    return 0;
 }
 
 // By the font's own encoding.
@@ -237,7 +243,7 @@ std::uint32_t encodedGlyph(const FzenPsFont& font, std::uint32_t code) {
     if (font.encoding <= fzenCffExpertEncoding) {
         const auto encoding = static_cast<FzenCffEncoding>(font.encoding);
         const std::uint16_t name = fzenCffEncodedName(encoding, code);
-        return name ? fzenCffNamedGlyph(font, name) : 0;
+        return name ? namedGlyph(font, name) : 0;
     }
     // Codes of glyphs 1 and on, singly or as ranges of a first code and the number that follow.
     const FzenPsBytes stored = font.cff.from(font.encoding);
@@ -254,17 +260,8 @@ std::uint32_t encodedGlyph(const FzenPsFont& font, std::uint32_t code) {
 }
 
 std::uint32_t glyphOf(FzenContext& context, FzenFont& font, std::uint32_t code) {
-    if (font.parent) {
-        FzenFont& parent = *font.parent;
-        if (const std::uint16_t error = parent.tech->selectChar(context, parent, code))
-            throw FzenFailure{error};
-        return parent.glyphIndex;
-    }
-    const std::uint16_t symbolSet = context.selected.symbolSet;
-    if (symbolSet == glyphCodes || symbolSet == fzenSymbolSetGlyphs)
-        return code;
-    if (symbolSet != encodingCodes)
-        throw FzenFailure{fzenPsErrorNoNumber};
+    if (const auto glyph = fzenPsGlyphNumber(context, font, code))
+        return *glyph;
     if (const std::uint32_t glyph = encodedGlyph(*font.postscript, code))
         return glyph;
     throw FzenFailure{fzenErrorNoCharacter};
@@ -308,21 +305,20 @@ FzenPsBytes fzenCffIndexGet(const FzenCffIndex& index, std::uint32_t i) {
     return index.elements.part(start - 1, end - start);
 }
 
-void fzenCffOpen(FzenContext& context, FzenFont& font) {
+void fzenCffOpen(FzenContext& context, FzenFont& font, FzenPsBytes cff) {
     FzenPsFont& ps = *font.postscript;
+    ps.cff = cff;
     std::uint64_t position = ps.cff.u8(2);
     ps.names = fzenCffIndexHeader(ps.cff, position);
     ps.topDicts = fzenCffIndexHeader(ps.cff, position);
     ps.strings = fzenCffIndexHeader(ps.cff, position);
     ps.globalSubrs = fzenCffIndexHeader(ps.cff, position);
 
-    ps.dictionary = fzenCffNoDictionary;
-    ps.topMatrix[0] = ps.topMatrix[3] = 0.001;
     ps.fontIndex = font.parent ? 0 : requestedFont(context, ps.names);
     if (ps.fontIndex >= ps.names.count)
         throw FzenFailure{fzenPsErrorFontName};
-    readTopDict(context, font, ps.fontIndex, false);
-    setMatrix(font, ps.topMatrix);
+    fzenCffReadTopDict(context, font, ps.fontIndex, false);
+    fzenPsMatrixSet(font);
     if (ps.charStrings.count == 0)
         throw FzenFailure{fzenPsErrorNoCharStrings};
 }
@@ -343,29 +339,9 @@ void fzenCffGlyphSelect(FzenContext& context, FzenFont& font, std::uint32_t code
     font.glyphIndex = glyph;
 }
 
-std::uint32_t fzenCffNamedGlyph(const FzenPsFont& font, std::uint32_t name) {
-    const std::uint32_t count = font.charStrings.count;
-    if (font.charset <= fzenCffExpertSubset) {
-        const auto charset = static_cast<FzenCffCharset>(font.charset);
-        const std::uint32_t glyph = fzenCffCharsetGlyph(charset, name);
-        return glyph < count ? glyph : 0;
-    }
-    // Names of glyphs 1 and on, singly or as ranges of a first name and the number that follow.
-    const FzenPsBytes stored = font.cff.from(font.charset);
-    const std::uint8_t format = stored.u8(0);
-    if (format > 2)
-        throw FzenFailure{fzenPsErrorOutside};
-    std::uint64_t position = 1;
-    for (std::uint32_t glyph = 1; glyph < count;) {
-        const std::uint32_t first = stored.u16(position);
-        position += 2;
-        const std::uint32_t more = format == 0   ? 0
-                                   : format == 1 ? stored.u8(position)
-                                                 : stored.u16(position);
-        position += format;
-        if (name >= first && name <= first + more)
-            return glyph + name - first < count ? glyph + name - first : 0;
-        glyph += more + 1;
-    }
-    return 0;
+FzenPsBytes fzenCffStandardGlyph(const FzenPsFont& font, std::int32_t code) {
+    const std::uint16_t name =
+        fzenCffEncodedName(fzenCffStandardEncoding, static_cast<std::uint32_t>(code));
+    const std::uint32_t glyph = name ? namedGlyph(font, name) : 0;
+    return glyph ? fzenCffIndexGet(font.charStrings, glyph) : FzenPsBytes{};
 }

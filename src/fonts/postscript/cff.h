@@ -13,8 +13,8 @@ FzenCffIndex fzenCffIndexHeader(const FzenPsBytes& cff, std::uint64_t& position)
 FzenPsBytes fzenCffIndexGet(const FzenCffIndex& index, std::uint32_t i);
 
 // Opens the font of the set that the selected request names, its first one without a name, or the
-// only one of an OpenType font. `font.postscript->cff` is there.
-void fzenCffOpen(FzenContext& context, FzenFont& font);
+// only one of an OpenType font.
+void fzenCffOpen(FzenContext& context, FzenFont& font, FzenPsBytes cff);
 
 // True when the font is the one of its set that the selected request names.
 bool fzenCffIsRequested(const FzenContext& context, const FzenPsFont& font);
@@ -22,5 +22,6 @@ bool fzenCffIsRequested(const FzenContext& context, const FzenPsFont& font);
 // Makes the glyph for a character code current.
 void fzenCffGlyphSelect(FzenContext& context, FzenFont& font, std::uint32_t code);
 
-// The glyph with a standard name; 0 when there is none.
-std::uint32_t fzenCffNamedGlyph(const FzenPsFont& font, std::uint32_t name);
+// The charstring of the glyph that a code of StandardEncoding names; without data when there is
+// none.
+FzenPsBytes fzenCffStandardGlyph(const FzenPsFont& font, std::int32_t code);

@@ -74,7 +74,6 @@ TEST_CASE("a synthetic font changes another one") {
 
 TEST_CASE("fonts that cannot be opened") {
     CHECK(withTop("") == boxOutline(1));
-    CHECK(withTop("1 esc6") == std::to_string(fzenErrorNotSupported));
     CHECK(withTop("5 esc39") == std::to_string(fzenPsErrorDict));
     CHECK(withTop("1 0.1234567890123456789012345678901234567890123456789012345678901234 op4") ==
           std::to_string(fzenPsErrorOutside));
@@ -89,7 +88,7 @@ TEST_CASE("fonts that cannot be opened") {
         return engine.outline(PostScriptEngine::cffRequest(font, 1000), 0);
     };
     const FontFile program = {'%', '!', 'P', 'S', '-', 'A', 'd', 'o', 'b', 'e'};
-    CHECK(opened(program) == std::to_string(fzenErrorNotSupported));
+    CHECK(opened(program) == std::to_string(fzenPsErrorNoPrivate));
     FontFile font = glyphs(1).pack();
     font[6] = 5;  // size of offsets
     CHECK(opened(font) == std::to_string(fzenPsErrorIndex));

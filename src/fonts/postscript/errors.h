@@ -7,8 +7,29 @@
 
 // The technology's own error numbers, beside those of fonts/core/errors.h.
 enum FzenPsError : std::uint16_t {
+    fzenPsErrorToken = 301,      // malformed text, or FontMatrix, in a Type 1 program
+    fzenPsErrorNoPrivate = 303,  // no Private dictionary
+    fzenPsErrorLenIV = 304,  // malformed entry of the Private dictionary; so are 305 to 310, 337,
+                             // 338, 1302 and 1303
+    fzenPsErrorSubrs = 312,  // malformed Subrs, or a subroutine without end
+    fzenPsErrorSubrNumber = 313,      // no subroutine of that number
+    fzenPsErrorGlyphData = 314,       // malformed CharStrings, or a charstring without end
+    fzenPsErrorGlyphNumber = 315,     // more glyphs than the font said; a CID that its map lacks
+    fzenPsErrorSubrsMemory = 316,     // no memory for the table of subroutines
+    fzenPsErrorNoSubrs = 317,         // a call in a font without subroutines
+    fzenPsErrorGlyphsMemory = 318,    // no memory for the table of glyphs
+    fzenPsErrorDataMemory = 320,      // no memory for the decrypted program
+    fzenPsErrorCommand = 325,         // unknown command in a Type 1 charstring
+    fzenPsErrorComponent = 326,       // no glyph for a part of an accented character
     fzenPsErrorOutlineFull = 328,     // outline too large
+    fzenPsErrorWeights = 339,         // malformed WeightVector, or not one weight for each master
+    fzenPsErrorAxes = 342,            // malformed BlendAxisTypes
+    fzenPsErrorMapSyntax = 344,       // malformed BlendDesignMap
+    fzenPsErrorDesignMap = 347,       // the design map or the masters' positions make no sense
+    fzenPsErrorFontBox = 348,         // malformed FontBBox
     fzenPsErrorStems = 350,           // more stems than a glyph may have
+    fzenPsErrorDesignValue = 354,     // requested design value below the font's range
+    fzenPsErrorCidSubrs = 361,        // subroutines of a CID-keyed font outside its data
     fzenPsErrorNoContour = 376,       // a line or curve before the first move
     fzenPsErrorFontName = 1200,       // no font of the requested name in the set
     fzenPsErrorOperands = 1201,       // an operator finds too few operands, or too many

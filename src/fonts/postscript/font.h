@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "fonts/core/work.h"
 #include "fonts/postscript/bytes.h"
@@ -16,9 +17,11 @@ struct FzenCffIndex {
     FzenPsBytes elements;
 };
 
-// What one Private DICT says; a CID-keyed font has several.
+// What one Private dictionary says; a CID-keyed font has several.
 struct FzenPsPrivate {
     FzenCffIndex subrs;
+    bool isEncrypted;                         // charstrings and subroutines are,
+    std::uint16_t lenIV;                      // and begin with so many bytes that mean nothing
     std::int32_t defaultWidth, nominalWidth;  // 16.16
     FzenPsWidths stemSnapH, stemSnapV;
     FzenPsZones zones;
@@ -34,10 +37,53 @@ struct FzenPsMasters {
     std::int32_t user[4];
 };
 
-constexpr std::uint32_t fzenCffNoDictionary = 0xFFFFFFFF;
+constexpr std::uint32_t fzenPsNoDictionary = 0xFFFFFFFF;
 
-// The technology's part of a font object. Everything is read in place.
+using FzenPsMatrix = double[4];
+
+// Where a string lies in a Type 1 font's `data`; offset 0: there is none.
+struct FzenT1String {
+    std::uint32_t offset, length;
+};
+
+struct FzenPsGlyph {
+    FzenT1String name, charString;
+};
+
+// One font dictionary of a CID-keyed Type 1 font.
+struct FzenCidDictionary {
+    FzenPsBytes privateText;  // while the font is opened
+    bool hasMatrix;
+    FzenPsMatrix matrix;
+    FzenPsPrivate values;
+    std::uint32_t subrMapOffset, sdBytes, subrCount;
+};
+
+// What is known of a Type 1 font program. The arrays are blocks of the font budget.
+struct FzenT1Font {
+    FzenPsBytes data;  // the decrypted part of the program; CID-keyed: the binary data
+    std::uint8_t* decrypted;
+    FzenT1String* subrs;
+    FzenPsGlyph* glyphs;  // in the order of CharStrings
+    std::uint32_t subrCount, glyphCount;
+    std::uint16_t error;  // that ended the reading before the last glyph
+
+    FzenCidDictionary* dictionaries;
+    std::uint32_t dictionaryCount;
+    std::uint32_t cidCount, cidMapOffset, fdBytes, gdBytes;
+
+    FzenPsBytes bytesOf(FzenT1String string) const {
+        return data.part(string.offset, string.length);
+    }
+};
+
+// The technology's part of a font object: a font of a CFF set, which is read in place, or a Type 1
+// font program.
 struct FzenPsFont {
+    bool isType1;
+    bool hasType1CharStrings;  // a CFF font may have them, too
+    FzenT1Font type1;
+
     FzenPsBytes cff;
     std::uint32_t fontIndex;  // in the set
     FzenCffIndex names, topDicts, strings, globalSubrs, charStrings;
@@ -52,7 +98,7 @@ struct FzenPsFont {
     bool dictionaryChanged;        // since the transform was set
 
     bool hasTopMatrix;
-    double topMatrix[4];
+    FzenPsMatrix topMatrix;
     FzenPsPrivate values;
     FzenPsMasters masters;
 
@@ -60,6 +106,22 @@ struct FzenPsFont {
     FzenPsBytes charString;  // of the current glyph
     FzenWorkAccount work;
 };
+
+// Bits of FzenFont::fontFlags.
+enum FzenPsFontFlag : std::uint16_t {
+    fzenPsBold = 1,
+    fzenPsFamily = 2,
+    fzenPsItalic = 4,
+    fzenPsFixedPitch = 8
+};
+
+// Gives the font object the top matrix, behind that of a font dictionary if there is one.
+void fzenPsMatrixSet(FzenFont& font, const double* dictionary = nullptr);
+
+// The glyph that a code stands for, where codes are glyph numbers or the OpenType font around this
+// one knows; none where they are codes of an encoding. Other symbol sets fail.
+std::optional<std::uint32_t> fzenPsGlyphNumber(FzenContext& context, FzenFont& font,
+                                               std::uint32_t code);
 
 // The technology's record in the context: the glyph being made.
 struct FzenPsState {

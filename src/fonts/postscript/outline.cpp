@@ -18,6 +18,10 @@ enum Code : std::uint8_t {
     flexRoomCode = 5,  // no point; becomes the second curve
     closeCode = 6,     // 1 point: the contour's first
     stemsCode = 7,     // the numbers of horizontal and vertical stems, then their edges
+    hStemCode = 8,     // 1 point: the edges of one stem more
+    vStemCode = 9,
+    hStem3Code = 10,  // 3 points: the edges of three
+    vStem3Code = 11,
 };
 
 constexpr std::uint32_t usualRoom = 1000;
@@ -87,7 +91,11 @@ struct Fitting {
     FzenPoint here{};   // in font units
     FzenPoint start{};  // in device units, as all that is written
 
-    FzenPoint device(FzenPoint p) { return transform.point(transform, hints, p); }
+    FzenPoint device(FzenPoint p) {
+        if (!hints.prepared)
+            fzenPsPrepareEdges(hints);
+        return transform.point(transform, hints, p);
+    }
 
     void write(FzenSegment code, std::uint32_t count) {
         outline.codes[outline.codeCount++] = code;
@@ -119,7 +127,22 @@ struct Fitting {
             fzenPsHStem(hints, from->x, from->y);
         for (std::int32_t i = 0; i < counts.y; ++i, ++from)
             fzenPsVStem(hints, from->x, from->y);
-        fzenPsPrepareEdges(hints);
+    }
+
+    void addStem(bool isVertical) {
+        const FzenPoint edges = *from++;
+        if (transform.isHinted())
+            (isVertical ? fzenPsVStem : fzenPsHStem)(hints, edges.x, edges.y);
+    }
+
+    void addStem3(bool isVertical) {
+        std::int32_t values[6];
+        for (int i = 0; i < 6; i += 2, ++from) {
+            values[i] = from->x;
+            values[i + 1] = from->y - from->x;
+        }
+        if (transform.isHinted())
+            (isVertical ? fzenPsVStem3 : fzenPsHStem3)(hints, values);
     }
 
     // How far the joint of a flex lies from its chord, device units.
@@ -157,7 +180,6 @@ struct Fitting {
         outline.pointCount = outline.codeCount = 0;
         outline.box = emptyBox;
         fzenPsResetHints(hints, fontBox);
-        fzenPsPrepareEdges(hints);
         for (std::uint32_t i = 0; i < count; ++i) {
             switch (outline.codes[i]) {
                 case fzenSegmentMove:
@@ -179,6 +201,14 @@ struct Fitting {
                     break;
                 case stemsCode:
                     setStems();
+                    break;
+                case hStemCode:
+                case vStemCode:
+                    addStem(outline.codes[i] == vStemCode);
+                    break;
+                case hStem3Code:
+                case vStem3Code:
+                    addStem3(outline.codes[i] == vStem3Code);
                     break;
             }
         }
@@ -238,6 +268,16 @@ void fzenPsSetStems(FzenContext& context, FzenPsOutline& outline, const FzenPsSt
     FzenPoint* next[] = {points, points + horizontal};
     for (std::int32_t i = 0; i < count; ++i)
         *next[stems[i].isVertical]++ = {stems[i].low, stems[i].high};
+}
+
+void fzenPsAddStem(FzenContext& context, FzenPsOutline& outline, const FzenPsStem& stem) {
+    *add(context, outline, stem.isVertical ? vStemCode : hStemCode, 1) = {stem.low, stem.high};
+}
+
+void fzenPsAddStem3(FzenContext& context, FzenPsOutline& outline, const FzenPsStem (&stems)[3]) {
+    FzenPoint* points = add(context, outline, stems[0].isVertical ? vStem3Code : hStem3Code, 3);
+    for (const FzenPsStem& stem : stems)
+        *points++ = {stem.low, stem.high};
 }
 
 void fzenPsEndGlyph(const FzenContext& context, FzenPsOutline& outline, FzenPsHints& hints,

@@ -44,6 +44,10 @@ void fzenPsCloseContour(FzenContext& context, FzenPsOutline& outline);
 // From here on these stems hint the points, and no others.
 void fzenPsSetStems(FzenContext& context, FzenPsOutline& outline, const FzenPsStem* stems,
                     std::int32_t count);
+// From here on this stem, too; or these three, if they are the first of their direction and are to
+// keep equal widths and distances.
+void fzenPsAddStem(FzenContext& context, FzenPsOutline& outline, const FzenPsStem& stem);
+void fzenPsAddStem3(FzenContext& context, FzenPsOutline& outline, const FzenPsStem (&stems)[3]);
 
 // Moves the outline and its box to device units.
 void fzenPsEndGlyph(const FzenContext& context, FzenPsOutline& outline, FzenPsHints& hints,

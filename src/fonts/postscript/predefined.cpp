@@ -42,6 +42,20 @@ constexpr NameRange expertSubset[] = {
     {155, 1},  {163, 1}, {320, 7}, {150, 1}, {164, 1}, {169, 1},  {327, 20}, {0, 0},
 };
 
+// The standard strings 1 to 149, each with a space behind it.
+constexpr std::string_view standardNames =
+    "space exclam quotedbl numbersign dollar percent ampersand quoteright parenleft parenright "
+    "asterisk plus comma hyphen period slash zero one two three four five six seven eight nine "
+    "colon semicolon less equal greater question at A B C D E F G H I J K L M N O P Q R S T U V W "
+    "X Y Z bracketleft backslash bracketright asciicircum underscore quoteleft a b c d e f g h i "
+    "j k l m n o p q r s t u v w x y z braceleft bar braceright asciitilde exclamdown cent "
+    "sterling fraction yen florin section currency quotesingle quotedblleft guillemotleft "
+    "guilsinglleft guilsinglright fi fl endash dagger daggerdbl periodcentered paragraph bullet "
+    "quotesinglbase quotedblbase quotedblright guillemotright ellipsis perthousand questiondown "
+    "grave acute circumflex tilde macron breve dotaccent dieresis ring cedilla hungarumlaut "
+    "ogonek caron emdash AE ordfeminine Lslash Oslash OE ordmasculine ae dotlessi lslash oslash "
+    "oe germandbls ";
+
 }  // namespace
 
 std::uint16_t fzenCffEncodedName(FzenCffEncoding encoding, std::uint32_t code) {
@@ -59,4 +73,14 @@ std::uint32_t fzenCffCharsetGlyph(FzenCffCharset charset, std::uint32_t name) {
         if (name >= range->name && name - range->name < range->count)
             return glyph + name - range->name;
     return 0;
+}
+
+std::string_view fzenPsStandardName(std::int32_t code) {
+    int name = fzenCffEncodedName(fzenCffStandardEncoding, static_cast<std::uint32_t>(code));
+    if (name == 0)
+        return {};
+    std::string_view names = standardNames;
+    while (--name > 0)
+        names.remove_prefix(names.find(' ') + 1);
+    return names.substr(0, names.find(' '));
 }

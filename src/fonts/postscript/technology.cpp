@@ -7,9 +7,12 @@
 #include "fonts/core/sizing.h"
 #include "fonts/postscript/cff.h"
 #include "fonts/postscript/font.h"
+#include "fonts/postscript/type1_charstring.h"
+#include "fonts/postscript/type1_private.h"
+#include "fonts/postscript/type1_reader.h"
 #include "fonts/postscript/type2_charstring.h"
 
-// The entry operations of the technology. Readers and the interpreter leave a malformed font by
+// The entry operations of the technology. Readers and the interpreters leave a malformed font by
 // throwing; here that becomes the operation's result.
 
 namespace {
@@ -26,26 +29,43 @@ void leave(FzenContext& context) {
 }
 
 void fzenPsClose(FzenContext& context, FzenFont& font) {
+    FzenT1Font& type1 = font.postscript->type1;
+    fzenRelease(context, type1.decrypted);
+    fzenRelease(context, type1.subrs);
+    fzenRelease(context, type1.glyphs);
+    fzenRelease(context, type1.dictionaries);
     fzenRelease(context, font.postscript);
 }
 
 std::uint16_t fzenPsOpen(FzenContext& context, FzenFont& font) {
-    FzenPsBytes bytes{font.fontData, font.fontDataSize};
+    FzenPsBytes bytes{font.fontData, font.fontData ? font.fontDataSize : 0};
     if (font.parent)
         bytes = {font.fontData + font.cffOffset, font.cffLength};
-    // The major version, and the size of offsets. Type 1 programs start otherwise.
-    const bool isCff = bytes.data && bytes.size >= 4 && bytes.data[0] < 37 && bytes.data[3] >= 1 &&
-                       bytes.data[3] <= 4;
-    if (!isCff)
-        return fzenErrorNotSupported;
     font.postscript = fzenRecords<FzenPsFont>(context, 1, FzenBudget::font);
     if (!font.postscript)
         return fzenErrorNoFontMemory;
-    font.postscript->cff = bytes;
-    const std::uint16_t error = fzenGuarded<fzenCffOpen>(context, font);
+    FzenPsFont& ps = *font.postscript;
+    ps.dictionary = fzenPsNoDictionary;
+    ps.topMatrix[0] = ps.topMatrix[3] = 0.001;
+
+    // The major version, and the size of offsets. Type 1 programs start otherwise.
+    const bool isCff =
+        bytes.size >= 4 && bytes.data[0] < 37 && bytes.data[3] >= 1 && bytes.data[3] <= 4;
+    ps.isType1 = ps.hasType1CharStrings = !isCff;
+    const std::uint16_t error = isCff ? fzenGuarded<fzenCffOpen>(context, font, bytes)
+                                      : fzenGuarded<fzenT1ParseTop>(context, font, bytes);
     if (error)
         fzenPsClose(context, font);
     return error;
+}
+
+void fzenPsGlyphSelect(FzenContext& context, FzenFont& font, std::uint32_t code) {
+    (font.postscript->isType1 ? fzenT1GlyphSelect : fzenCffGlyphSelect)(context, font, code);
+}
+
+// Records the current glyph, or as much of it as gives its width; that width, 16.16.
+std::int32_t runGlyph(FzenContext& context, FzenPsFont& font, FzenT1Mode mode) {
+    return font.hasType1CharStrings ? fzenT1Run(context, font, mode) : fzenT2Glyph(context, font);
 }
 
 // The advance, from the charstring. An OpenType font's tables know better where the charstring
@@ -65,7 +85,7 @@ void fzenPsGlyphMake(FzenContext& context, FzenFont& font, FzenGlyph& glyph) {
         throw FzenFailure{fzenPsErrorNotSized};
 
     FzenPsState& state = *context.postscript;
-    const std::int32_t width = fzenT2Glyph(context, ps);
+    const std::int32_t width = runGlyph(context, ps, FzenT1Mode::whole);
     fzenPsEndGlyph(context, state.outline, state.hints, ps.transform);
 
     glyph.contours = state.outline.contours;
@@ -112,7 +132,7 @@ std::uint16_t fzenPsGlyphOutline(FzenContext& context, FzenFont&, const FzenOutl
 
 std::uint16_t fzenPsGlyphWidth(FzenContext& context, FzenFont& font) {
     try {
-        return advanceOf(context, font, fzenT2Glyph(context, *font.postscript));
+        return advanceOf(context, font, runGlyph(context, *font.postscript, FzenT1Mode::width));
     } catch (const FzenFailure&) {
         return 0;
     }
@@ -121,7 +141,7 @@ std::uint16_t fzenPsGlyphWidth(FzenContext& context, FzenFont& font) {
 // Fonts of one set differ in their names, multiple-master fonts in their design values.
 bool fzenPsNameMatch(FzenContext& context, const FzenFont& font) {
     const FzenPsFont& ps = *font.postscript;
-    return (font.parent || fzenCffIsRequested(context, ps)) &&
+    return (font.parent || ps.isType1 || fzenCffIsRequested(context, ps)) &&
            std::equal(ps.masters.requested, ps.masters.requested + ps.masters.axes,
                       context.selected.designValues);
 }
@@ -135,7 +155,7 @@ const FzenTechTable fzenPostScriptTechnology = {
     .open = fzenPsOpen,
     .close = fzenPsClose,
     .setTransform = fzenPsSetTransform,
-    .selectChar = fzenGuarded<fzenCffGlyphSelect, std::uint32_t>,
+    .selectChar = fzenGuarded<fzenPsGlyphSelect, std::uint32_t>,
     .makeGlyph = fzenGuarded<fzenPsGlyphMake, FzenGlyph&>,
     .glyphOutline = fzenPsGlyphOutline,
     .glyphWidth = fzenPsGlyphWidth,

@@ -2,18 +2,10 @@
 
 #include <cstdint>
 
-#include "fonts/postscript/bytes.h"
+#include "fonts/postscript/type2_arithmetic.h"
 
 struct FzenContext;
 struct FzenPsFont;
-struct FzenPsMasters;
-
-// The operands and scratch values of a program, 16.16.
-struct FzenT2Operands {
-    std::int32_t values[52];
-    std::int32_t count;
-    std::int32_t transient[32];
-};
 
 // Records the font's current glyph in the context's outline; its advance width in font units,
 // 16.16. Fails by throwing.
