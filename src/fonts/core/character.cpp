@@ -32,8 +32,8 @@ std::uint16_t fzenGlyphMake(FzenContext& context, FzenGlyphWork& work) {
 }
 
 // The character from one of the font's own bitmaps; 64 when it has none that fits.
-std::uint16_t makeFromStrike(FzenContext& context, const FzenGlyphWork& work,
-                             FzenChar*& character) {
+std::uint16_t fzenCharBitmapMake(FzenContext& context, const FzenGlyphWork& work,
+                                 FzenChar*& character) {
     const FzenTechTable& tech = *work.font->tech;
     if (!tech.strikeFind)
         return fzenErrorNotFound;
@@ -102,7 +102,7 @@ std::uint16_t makeByKind(FzenContext& context, std::uint32_t code, FzenGlyphWork
         return fzenErrorOutputKind;
     std::uint16_t error = fzenCharPrepare(context, code, work);
     if (!error && (kind == fzenKindBitmap || kind == fzenKindStrikes)) {
-        const std::uint16_t result = makeFromStrike(context, work, character);
+        const std::uint16_t result = fzenCharBitmapMake(context, work, character);
         if (result != fzenErrorNotFound)
             return result;
         if (kind == fzenKindStrikes)

@@ -29,6 +29,12 @@ struct FzenOutlineSink {
     void* pass;
 };
 
+// A callback that has nothing to do.
+template <class... Arguments>
+std::uint16_t fzenIgnore(FzenContext&, void*, Arguments...) {
+    return 0;
+}
+
 // A filter's callback that only hands on. A filter is a record with the sink behind it in `next`.
 template <class Filter, auto callback, class... Arguments>
 std::uint16_t fzenForward(FzenContext& context, void* pass, Arguments... arguments) {

@@ -52,10 +52,6 @@ std::uint16_t add(FzenContext& context, Recorder& recorder, FzenSegment code,
     return fzenOk;
 }
 
-std::uint16_t nothing(FzenContext&, void*) {
-    return fzenOk;
-}
-
 std::uint16_t beginContour(FzenContext& context, void* pass, std::uint16_t flag) {
     Recorder& recorder = recorderOf(pass);
     if (!fzenBufferRoom(context, context.buffers.contours,
@@ -134,8 +130,8 @@ std::uint16_t fzenOutlineRecord(FzenContext& context, const FzenGlyphWork& work,
         static_cast<std::int32_t>(std::int64_t{turned.y} * (1 << shift) - glyph.originY)};
 
     Recorder recorder;
-    const FzenOutlineSink sink{nothing, nothing, beginContour, nothing,  moveTo,
-                               lineTo,  quadTo,  cubicTo,      &recorder};
+    const FzenOutlineSink sink{fzenIgnore, fzenIgnore, beginContour, fzenIgnore, moveTo,
+                               lineTo,     quadTo,     cubicTo,      &recorder};
     const auto record = [&](std::uint16_t kind) {
         recorder = {kind, shift, {}, 0, 0, 0};
         return fzenOutlineRun(context, work, sink, offset.x, offset.y);

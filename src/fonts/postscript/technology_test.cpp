@@ -6,10 +6,11 @@
 #include FT_OUTLINE_H
 
 #include <algorithm>
-#include <chrono>
+#include <filesystem>
 #include <random>
 
 #include "fonts/core/bytes.h"
+#include "fonts/postscript/font.h"
 #include "fonts/postscript/test_font_builder.h"
 
 namespace {
@@ -56,38 +57,8 @@ std::vector<std::uint8_t> imageOf(PostScriptEngine& engine, const FzenFontReques
     return image;
 }
 
-}  // namespace
-
-TEST_CASE("glyphs of the system's fonts") {
-    const auto failuresOf = [](const std::string& name, std::uint32_t step) {
-        const FontFile font = readFont(systemFonts + name);
-        REQUIRE(!font.empty());
-        PostScriptEngine engine;
-        int failures = 0;
-        for (const int size : {9, 13, 50, 200}) {
-            for (std::uint32_t glyph = 0; glyph < glyphCountOf(font); glyph += step) {
-                FzenChar* character;
-                const std::uint16_t result =
-                    engine.get(PostScriptEngine::request(font, size), glyph, character);
-                failures += result != fzenOk && result != fzenErrorBlank;
-            }
-        }
-        engine.release();
-        CHECK(engine.isEmpty());
-        return failures;
-    };
-    for (const char* name : alphabets) {
-        CAPTURE(name);
-        CHECK(failuresOf(name, 50) == 0);
-    }
-    CHECK(failuresOf("noto/NotoSansCJK-Regular.ttc", 50) == 0);
-    CHECK(failuresOf("noto/NotoSerifCJK-Bold.ttc", 200) == 0);
-}
-
-// Against another reader of the same fonts.
-TEST_CASE("unhinted outlines have the font's own coordinates") {
-    FT_Library library;
-    REQUIRE(FT_Init_FreeType(&library) == 0);
+// The outline as another reader finds it, written as the test's engine writes it.
+std::string referenceOutline(FT_Face face, std::uint32_t glyph) {
     struct Text {
         std::ostringstream out;
         FT_Vector start, last;
@@ -120,6 +91,56 @@ TEST_CASE("unhinted outlines have the font's own coordinates") {
         return 0;
     };
 
+    FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE);
+    Text text{};
+    FT_Outline_Decompose(&face->glyph->outline, &callbacks, &text);
+    text.close();
+    return text.out.tellp() > 0 ? text.out.str() : "607";
+}
+
+// The same segments, with points no more than a unit apart.
+bool isNear(const std::string& outline, const std::string& other) {
+    std::istringstream first(outline), second(other);
+    const std::vector<std::string> a(std::istream_iterator<std::string>(first), {});
+    const std::vector<std::string> b(std::istream_iterator<std::string>(second), {});
+    return std::ranges::equal(a, b, [](const std::string& v, const std::string& w) {
+        return v == w || (!std::isalpha(v[0]) && !std::isalpha(w[0]) &&
+                          std::abs(std::stod(v) - std::stod(w)) <= 1);
+    });
+}
+
+}  // namespace
+
+TEST_CASE("glyphs of the system's fonts") {
+    const auto failuresOf = [](const std::string& name, std::uint32_t step) {
+        const FontFile font = readFont(systemFonts + name);
+        REQUIRE(!font.empty());
+        PostScriptEngine engine;
+        int failures = 0;
+        for (const int size : {9, 13, 50, 200}) {
+            for (std::uint32_t glyph = 0; glyph < glyphCountOf(font); glyph += step) {
+                FzenChar* character;
+                const std::uint16_t result =
+                    engine.get(PostScriptEngine::request(font, size), glyph, character);
+                failures += result != fzenOk && result != fzenErrorBlank;
+            }
+        }
+        engine.release();
+        CHECK(engine.isEmpty());
+        return failures;
+    };
+    for (const char* name : alphabets) {
+        CAPTURE(name);
+        CHECK(failuresOf(name, 50) == 0);
+    }
+    CHECK(failuresOf("noto/NotoSansCJK-Regular.ttc", 50) == 0);
+    CHECK(failuresOf("noto/NotoSerifCJK-Bold.ttc", 200) == 0);
+}
+
+// Against another reader of the same fonts.
+TEST_CASE("unhinted outlines have the font's own coordinates") {
+    FT_Library library;
+    REQUIRE(FT_Init_FreeType(&library) == 0);
     const auto compare = [&](const std::string& path, std::uint32_t step) {
         const FontFile font = readFont(path);
         FT_Face face;
@@ -127,13 +148,8 @@ TEST_CASE("unhinted outlines have the font's own coordinates") {
         PostScriptEngine engine;
         int different = 0, advances = 0;
         for (std::uint32_t glyph = 1; glyph < glyphCountOf(font); glyph += step) {
-            FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE);
-            Text text{};
-            FT_Outline_Decompose(&face->glyph->outline, &callbacks, &text);
-            text.close();
-            const FzenFontRequest request = PostScriptEngine::request(font, 1000);
-            const std::string outline = engine.outline(request, glyph);
-            different += outline != (text.out.tellp() > 0 ? text.out.str() : "607");
+            different += engine.outline(PostScriptEngine::request(font, 1000), glyph) !=
+                         referenceOutline(face, glyph);
             FzenChar* character;
             engine.get(PostScriptEngine::request(font, 9), glyph, character);
             advances += character->escapement != face->glyph->advance.x;
@@ -147,6 +163,46 @@ TEST_CASE("unhinted outlines have the font's own coordinates") {
         compare(systemFonts + name, 7);
     }
     compare(ideographs, 100);
+    FT_Done_FreeType(library);
+}
+
+TEST_CASE("Type 1 fonts give the outlines of their OpenType twins") {
+    FT_Library library;
+    REQUIRE(FT_Init_FreeType(&library) == 0);
+    int fonts = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(systemFonts + "urw-base35")) {
+        const std::string name = entry.path().stem();
+        CAPTURE(name);
+        // In segments and as one text, in turn.
+        const std::string path = ++fonts % 2 ? "/usr/share/fonts/X11/Type1/" + name + ".pfb"
+                                             : "/usr/share/fonts/type1/urw-base35/" + name + ".t1";
+        // The two fonts of symbols were drawn anew for OpenType: they are their own reference.
+        const bool hasTwin = name != "D050000L" && name != "StandardSymbolsPS";
+        FT_Face twin;
+        REQUIRE(FT_New_Face(library, hasTwin ? entry.path().c_str() : path.c_str(), 0, &twin) == 0);
+        const FontFile font = readFont(path);
+        PostScriptEngine engine;
+        const FzenFontRequest request = PostScriptEngine::cffRequest(font, 20);
+        FzenChar* character;
+        engine.get(request, 0, character);
+        REQUIRE(engine.context.font);
+        const FzenT1Font& type1 = engine.context.font->postscript->type1;
+        CHECK(type1.glyphCount == twin->num_glyphs);
+        std::string different;
+        for (std::uint32_t glyph = fonts % 7; glyph < type1.glyphCount; glyph += 7) {
+            const FzenPsBytes text = type1.bytesOf(type1.glyphs[glyph].name);
+            const std::string glyphName(text.data, text.data + text.size);
+            const std::string wanted =
+                referenceOutline(twin, FT_Get_Name_Index(twin, glyphName.c_str()));
+            const bool isSame = isNear(engine.outline(request, glyph), wanted);
+            engine.get(request, glyph, character);
+            if (!isSame || !character || character->escapement != twin->glyph->advance.x)
+                different += glyphName + ' ';
+        }
+        CHECK(different == "");
+        FT_Done_Face(twin);
+    }
+    CHECK(fonts == 35);
     FT_Done_FreeType(library);
 }
 
@@ -238,42 +294,17 @@ TEST_CASE("hostile fonts") {
     const FontFile small = builder.pack();
 
     std::mt19937 random(8);
-    const auto below = [&random](std::size_t limit) { return random() % limit; };
     int leaks = 0, drawn = 0;
-    double longest = 0;
     for (int round = 0; round < 2000; ++round) {
-        FontFile font = round % 2 ? small : alone;
-        for (std::size_t changes = 1 + below(4); changes > 0; --changes) {
-            constexpr std::uint8_t extremes[] = {0, 1, 0x7F, 0x80, 0xFF};
-            const std::size_t limit =
-                below(2) ? font.size() : std::min<std::size_t>(font.size(), 3000);
-            font[below(limit)] =
-                below(2) ? extremes[below(5)] : static_cast<std::uint8_t>(random());
-        }
-        if (below(10) == 0)
-            font.resize(below(font.size()));
-        font.shrink_to_fit();
-
+        const FontFile font = damaged(round % 2 ? small : alone, random);
         PostScriptEngine engine;
-        const auto start = std::chrono::steady_clock::now();
-        for (int i = 0; i < 10; ++i) {
-            constexpr std::uint16_t kinds[] = {fzenKindBitmap, fzenKindPolyline, fzenKindCubic};
-            FzenFontRequest request = PostScriptEngine::cffRequest(
-                font, static_cast<double>(5 + below(150)), kinds[below(3)]);
-            if (below(4) == 0)
-                request.symbolSet = 0x8100;
-            if (below(4) == 0)
-                request.matrix[2] = static_cast<std::int32_t>(random());
-            FzenChar* character;
-            drawn += engine.get(request, static_cast<std::uint32_t>(below(round % 2 ? 5 : 250)),
-                                character) == fzenOk;
-        }
-        const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
-        longest = std::max(longest, taken.count());
+        FzenFontRequest request = PostScriptEngine::cffRequest(font, 20);
+        if (random() % 4 == 0)
+            request.symbolSet = 0x8100;
+        drawn += drawAtRandom(engine, request, round % 2 ? 5 : 250, random);
         engine.release();
         leaks += !engine.isEmpty();
     }
     CHECK(leaks == 0);
     CHECK(drawn > 2000);
-    CHECK(longest < 5);
 }

@@ -10,24 +10,74 @@
 #include "fonts/postscript/technology.h"
 #include "fonts/truetype/engine_fixture.h"
 
-// For tests: CFF fonts written as text, and an engine that draws them.
+// For tests: charstrings and CFF fonts written as text, and an engine that draws them.
 
 // Numbers, names of operators, and bytes as "#E0".
-inline FontFile type2(const std::string& program) {
+inline FontFile charString(const std::string& program, bool isType1) {
     static const std::map<std::string, int> operators = {
-        {"hstem", 1},      {"vstem", 3},       {"vmoveto", 4},     {"rlineto", 5},
-        {"hlineto", 6},    {"vlineto", 7},     {"rrcurveto", 8},   {"callsubr", 10},
-        {"return", 11},    {"endchar", 14},    {"blend", 16},      {"hstemhm", 18},
-        {"hintmask", 19},  {"cntrmask", 20},   {"rmoveto", 21},    {"hmoveto", 22},
-        {"vstemhm", 23},   {"rcurveline", 24}, {"rlinecurve", 25}, {"vvcurveto", 26},
-        {"hhcurveto", 27}, {"callgsubr", 29},  {"vhcurveto", 30},  {"hvcurveto", 31},
-        {"and", 0xC03},    {"or", 0xC04},      {"not", 0xC05},     {"store", 0xC08},
-        {"abs", 0xC09},    {"add", 0xC0A},     {"sub", 0xC0B},     {"div", 0xC0C},
-        {"load", 0xC0D},   {"neg", 0xC0E},     {"eq", 0xC0F},      {"drop", 0xC12},
-        {"put", 0xC14},    {"get", 0xC15},     {"ifelse", 0xC16},  {"mul", 0xC18},
-        {"sqrt", 0xC1A},   {"dup", 0xC1B},     {"exch", 0xC1C},    {"index", 0xC1D},
-        {"roll", 0xC1E},   {"hflex", 0xC22},   {"flex", 0xC23},    {"hflex1", 0xC24},
+        {"hstem", 1},
+        {"vstem", 3},
+        {"vmoveto", 4},
+        {"rlineto", 5},
+        {"hlineto", 6},
+        {"vlineto", 7},
+        {"rrcurveto", 8},
+        {"callsubr", 10},
+        {"return", 11},
+        {"endchar", 14},
+        {"blend", 16},
+        {"hstemhm", 18},
+        {"hintmask", 19},
+        {"cntrmask", 20},
+        {"rmoveto", 21},
+        {"hmoveto", 22},
+        {"vstemhm", 23},
+        {"rcurveline", 24},
+        {"rlinecurve", 25},
+        {"vvcurveto", 26},
+        {"hhcurveto", 27},
+        {"callgsubr", 29},
+        {"vhcurveto", 30},
+        {"hvcurveto", 31},
+        {"and", 0xC03},
+        {"or", 0xC04},
+        {"not", 0xC05},
+        {"store", 0xC08},
+        {"abs", 0xC09},
+        {"add", 0xC0A},
+        {"sub", 0xC0B},
+        {"div", 0xC0C},
+        {"load", 0xC0D},
+        {"neg", 0xC0E},
+        {"eq", 0xC0F},
+        {"drop", 0xC12},
+        {"put", 0xC14},
+        {"get", 0xC15},
+        {"ifelse", 0xC16},
+        {"mul", 0xC18},
+        {"sqrt", 0xC1A},
+        {"dup", 0xC1B},
+        {"exch", 0xC1C},
+        {"index", 0xC1D},
+        {"roll", 0xC1E},
+        {"hflex", 0xC22},
+        {"flex", 0xC23},
+        {"hflex1", 0xC24},
         {"flex1", 0xC25},
+        // Type 1 only.
+        {"closepath", 9},
+        {"hsbw", 13},
+        {"moveto", 15},
+        {"lineto", 16},
+        {"curveto", 17},
+        {"dotsection", 0xC00},
+        {"vstem3", 0xC01},
+        {"hstem3", 0xC02},
+        {"seac", 0xC06},
+        {"sbw", 0xC07},
+        {"callothersubr", 0xC10},
+        {"pop", 0xC11},
+        {"setcurrentpoint", 0xC21},
     };
     FontFile bytes;
     const auto add = [&bytes](int value) { bytes.push_back(static_cast<std::uint8_t>(value)); };
@@ -39,8 +89,8 @@ inline FontFile type2(const std::string& program) {
             add(found->second);
         } else if (word[0] == '#') {
             add(std::stoi(word.substr(1), nullptr, 16));
-        } else if (word.find('.') != std::string::npos) {
-            const int value = static_cast<int>(std::stod(word) * 65536);
+        } else if (isType1 || word.find('.') != std::string::npos) {
+            const int value = static_cast<int>(std::stod(word) * (isType1 ? 1 : 65536));
             add(255);
             for (const int shift : {24, 16, 8, 0})
                 add(value >> shift);
@@ -50,6 +100,24 @@ inline FontFile type2(const std::string& program) {
             add(value >> 8);
             add(value);
         }
+    }
+    return bytes;
+}
+
+inline FontFile type2(const std::string& program) {
+    return charString(program, false);
+}
+
+inline FontFile type1(const std::string& program) {
+    return charString(program, true);
+}
+
+// Behind four bytes that mean nothing; with the key of charstrings, or another.
+inline FontFile encrypted(FontFile bytes, std::uint16_t key = 4330) {
+    bytes.insert(bytes.begin(), 4, 0);
+    for (std::uint8_t& byte : bytes) {
+        byte ^= key >> 8;
+        key = static_cast<std::uint16_t>((byte + key) * 52845u + 22719);
     }
     return bytes;
 }

@@ -24,10 +24,6 @@ std::uint16_t beginContour(FzenContext& context, void* pass, std::uint16_t flag)
     return filter.next.beginContour(context, filter.next.pass, turned ? flag != 1 : flag);
 }
 
-std::uint16_t nothing(FzenContext&, void*) {
-    return fzenOk;
-}
-
 std::uint16_t beginArea(FzenContext&, void* pass, std::uint16_t flag) {
     static_cast<FzenAreaPass*>(pass)->sign = flag == 1 ? 1 : -1;
     return fzenOk;
@@ -100,5 +96,6 @@ FzenOutlineSink fzenSenseSink(FzenSenseFilter& filter, const FzenSense& sense,
 
 FzenOutlineSink fzenAreaSink(FzenAreaPass& pass) {
     pass = {};
-    return {nothing, nothing, beginArea, nothing, moveArea, addArea, addArea, addArea, &pass};
+    return {fzenIgnore, fzenIgnore, beginArea, fzenIgnore, moveArea,
+            addArea,    addArea,    addArea,   &pass};
 }

@@ -211,10 +211,6 @@ std::uint16_t fzenScanCubicTo(FzenContext& context, void* state, std::int32_t c1
                           [&](FzenPoint point) { return line(context, state, point.x, point.y); });
 }
 
-std::uint16_t nothing(FzenContext&, void*) {
-    return fzenOk;
-}
-
 std::uint16_t fzenScanBeginContour(FzenContext&, void* state, std::uint16_t flag) {
     FzenScanPass& pass = passOf(state);
     pass.risingInk = (flag != 1) != pass.mirrored;
@@ -240,8 +236,8 @@ std::uint16_t fzenScanEndContour(FzenContext&, void* state) {
 
 template <LineTo line>
 FzenOutlineSink sinkWith(FzenScanPass& pass) {
-    return {nothing,        nothing, fzenScanBeginContour, fzenScanEndContour,
-            fzenScanMoveTo, line,    fzenScanQuadTo<line>, fzenScanCubicTo<line>,
+    return {fzenIgnore,     fzenIgnore, fzenScanBeginContour, fzenScanEndContour,
+            fzenScanMoveTo, line,       fzenScanQuadTo<line>, fzenScanCubicTo<line>,
             &pass};
 }
 

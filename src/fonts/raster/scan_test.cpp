@@ -5,26 +5,10 @@
 #include <random>
 #include <string>
 
+#include "fonts/core/test_picture.h"
 #include "fonts/core/test_technology.h"
 
 namespace {
-
-bool pixel(const FzenChar& character, int column, int row) {
-    return character.data()[row * character.bytesPerRow + (column >> 3)] & 0x80 >> (column & 7);
-}
-
-// The ink as text: rows from top to bottom, `width` columns.
-std::string picture(const FzenChar* character) {
-    if (!character)
-        return "none";
-    std::string text;
-    for (int row = 0; row < character->rows; ++row) {
-        for (int column = 0; column < character->width; ++column)
-            text += pixel(*character, column, row) ? '#' : '.';
-        text += '/';
-    }
-    return text;
-}
 
 // The same contour the other way round.
 void turn(FakeContour& contour) {

@@ -126,11 +126,6 @@ std::uint16_t quadTo(FzenContext&, void* pass, std::int32_t cx, std::int32_t cy,
     return fzenOk;
 }
 
-template <class... Arguments>
-std::uint16_t nothing(FzenContext&, void*, Arguments...) {
-    return fzenOk;
-}
-
 }  // namespace
 
 std::uint16_t fzenStrokeRender(FzenContext& context, const FzenGlyphWork& work,
@@ -138,7 +133,7 @@ std::uint16_t fzenStrokeRender(FzenContext& context, const FzenGlyphWork& work,
     const FzenGlyph& glyph = context.glyph;
     Pen pen{character, glyph.pen, context.size.shift, 256 * context.size.pixelsPerEm};
     // Stroke fonts have no cubic curves.
-    const FzenOutlineSink sink{nothing, nothing, nothing, nothing, moveTo,
-                               lineTo,  quadTo,  nothing, &pen};
+    const FzenOutlineSink sink{fzenIgnore, fzenIgnore, fzenIgnore, fzenIgnore, moveTo,
+                               lineTo,     quadTo,     fzenIgnore, &pen};
     return fzenOutlineRun(context, work, sink, -glyph.box.xMin, -glyph.box.yMin);
 }

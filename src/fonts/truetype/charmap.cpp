@@ -73,24 +73,29 @@ std::uint16_t fzenCmapFormat2(const FzenTtBytes& map, std::uint32_t code) {
                  wordAt(map, list + 4));
 }
 
-// Segments of codes in ascending order, as four arrays: ends, starts, deltas, and offsets into a
-// list of glyphs.
-std::uint16_t fzenCmapFormat4(const FzenTtBytes& map, std::uint32_t code) {
-    code &= 0xFFFF;
-    const std::uint32_t bytes = wordAt(map, 0) & ~1u;
+// The first of `count` segments that does not end before the code.
+std::uint32_t fzenCmapSegmentFind(const FzenTtBytes& map, std::uint32_t count, std::uint32_t code) {
     std::uint32_t low = 0;
-    std::uint32_t high = bytes / 2;
-    while (low < high) {
+    for (std::uint32_t high = count; low < high;) {
         const std::uint32_t middle = (low + high) / 2;
         if (wordAt(map, 8 + 2 * middle) < code)
             low = middle + 1;
         else
             high = middle;
     }
-    const std::uint64_t start = 10 + bytes + 2 * low;
+    return low;
+}
+
+// Segments of codes in ascending order, as four arrays: ends, starts, deltas, and offsets into a
+// list of glyphs.
+std::uint16_t fzenCmapFormat4(const FzenTtBytes& map, std::uint32_t code) {
+    code &= 0xFFFF;
+    const std::uint32_t bytes = wordAt(map, 0) & ~1u;
+    const std::uint32_t segment = fzenCmapSegmentFind(map, bytes / 2, code);
+    const std::uint64_t start = 10 + bytes + 2 * segment;
     const std::uint64_t delta = start + bytes;
     const std::uint64_t offset = delta + bytes;
-    if (2 * low >= bytes || code < wordAt(map, start))
+    if (2 * segment >= bytes || code < wordAt(map, start))
         return 0;
     if (wordAt(map, offset) == 0)
         return static_cast<std::uint16_t>(code + wordAt(map, delta));

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -63,3 +65,35 @@ struct TrueTypeEngine {
         return fzenCharGet(context, code, character, 0);
     }
 };
+
+// Changes a few bytes, half of them among the first `head`, and sometimes cuts the end off. The
+// result has no spare room, so that the sanitizers see every read beyond it.
+inline FontFile damaged(FontFile font, std::mt19937& random, std::size_t head = 3000) {
+    const auto below = [&random](std::size_t limit) { return random() % limit; };
+    for (std::size_t changes = 1 + below(4); changes > 0; --changes) {
+        constexpr std::uint8_t extremes[] = {0, 1, 0x7F, 0x80, 0xFF};
+        const std::size_t limit = below(2) ? font.size() : std::min(font.size(), head);
+        font[below(limit)] = below(2) ? extremes[below(5)] : static_cast<std::uint8_t>(random());
+    }
+    if (below(10) == 0)
+        font.resize(below(font.size()));
+    font.shrink_to_fit();
+    return font;
+}
+
+// Asks for the first glyphs of a font at random sizes, slants and kinds; how many were drawn.
+inline int drawAtRandom(TrueTypeEngine& engine, FzenFontRequest request, std::uint32_t glyphs,
+                        std::mt19937& random) {
+    int drawn = 0;
+    for (int i = 0; i < 10; ++i) {
+        constexpr std::uint16_t kinds[] = {fzenKindBitmap, fzenKindBitmap, fzenKindPolyline,
+                                           fzenKindCubic};
+        request.typeBits = (request.typeBits & ~fzenKindMask) | kinds[random() % 4];
+        request.sizeX = request.sizeY = static_cast<std::int32_t>(5 + random() % 150) << 16;
+        request.matrix[2] = random() % 4 ? 0 : static_cast<std::int32_t>(random());
+        FzenChar* character;
+        drawn +=
+            engine.get(request, static_cast<std::uint32_t>(random() % glyphs), character) == fzenOk;
+    }
+    return drawn;
+}

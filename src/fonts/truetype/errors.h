@@ -7,7 +7,7 @@
 
 // The technology's own error numbers, beside those of fonts/core/errors.h.
 enum FzenTtError : std::uint16_t {
-    fzenTtErrorStrokeFont = 96,       // stroke font: its glyphs cannot be drawn
+    fzenTtErrorStrokeFont = 96,       // stroke font of a kind whose glyphs cannot be drawn
     fzenTtErrorGlyphFormat = 98,      // unknown kind of compact glyph data
     fzenTtErrorDataForm = 402,        // font data not in memory, or not a plain font file
     fzenTtErrorNoFile = 412,          // no font data at all

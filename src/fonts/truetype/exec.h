@@ -119,9 +119,22 @@ void fzenTtDirectionsSet(FzenTtExec& exec, FzenTtVector projection, FzenTtVector
 // How far a point travels on each axis for a distance measured along the projection vector.
 FzenTtVector fzenTtTravel(const FzenTtExec& exec, std::int32_t distance);
 
+// The same for a distance measured along the freedom vector itself.
+inline FzenTtVector fzenTtAlongFreedom(const FzenTtExec& exec, std::int32_t distance) {
+    return {fzenTtAlong(distance, exec.freedom.vector.x),
+            fzenTtAlong(distance, exec.freedom.vector.y)};
+}
+
 // Moves a point by what fzenTtTravel gave and marks the axes of the freedom vector as touched.
 void fzenTtMovePoint(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
                      FzenTtVector travel);
+// The same for a point that may not exist.
+inline void fzenTtShiftPoints(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
+                              FzenTtVector travel) {
+    if (zone.has(point))
+        fzenTtMovePoint(exec, zone, point, travel);
+}
+
 // Moves a point along the freedom vector by a distance measured along the projection vector.
 void fzenTtMoveAlongFreedom(const FzenTtExec& exec, FzenTtZone& zone, std::int32_t point,
                             std::int32_t distance);
@@ -154,6 +167,16 @@ inline std::int32_t fzenTtCvtRead(const FzenTtExec& exec, std::int32_t index) {
     if (static_cast<std::uint32_t>(index) >= globals.cvtCount)
         return 0;
     return fzenTtStretched(exec, globals.cvt[index]);
+}
+
+// The argument of an exception holds a size, counted from the start of one of three ranges of 16,
+// and in its low four bits a step. The current size counted so, and the distance of a step:
+inline std::int32_t fzenTtDeltaSize(const FzenTtExec& exec, int range) {
+    return fzenTtStretched(exec, exec.globals.ppem) - exec.state.deltaBase - 16 * range;
+}
+inline std::int32_t fzenTtDeltaAmount(const FzenTtExec& exec, std::int32_t argument) {
+    const int step = argument & 15;
+    return (step < 8 ? step - 8 : step - 7) * 64 >> (exec.state.deltaShift & 31);
 }
 
 // Rounds by the round state.

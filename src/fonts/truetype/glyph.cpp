@@ -1,14 +1,19 @@
 #include "fonts/truetype/glyph.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
+#include <optional>
 
 #include "fonts/core/context.h"
+#include "fonts/truetype/components.h"
 #include "fonts/truetype/font.h"
+#include "fonts/truetype/stroke_glyph.h"
 
 // A glyph in 'glyf' is either a list of contours or a composite: a list of other glyphs, each with
 // a transform and a place. Both begin with the number of contours, negative for a composite, and
-// the glyph's box, and may have a program of their own.
+// the glyph's box, and may have a program of their own. Compact glyph data has no box; its
+// composites begin with a set bit (components.cpp).
 //
 // The contours of all components gather in the font's glyph zone. Behind the points of each
 // element follow four phantom points, which programs can move: origin and advance, and twice the
@@ -29,31 +34,25 @@ enum GlyphFlags : std::uint8_t {
     repeatFlag = 8,
     xSameOrPositive = 16,
     ySameOrPositive = 32,
+    filledFlag = 128,  // of the first point, in a stroke font: the glyph is an ordinary outline
 };
 
-enum ComponentFlags : std::uint16_t {
-    argumentWords = 0x0001,
-    argumentOffsets = 0x0002,  // else point numbers
-    roundToGrid = 0x0004,
-    oneScale = 0x0008,
-    moreComponents = 0x0020,
-    twoScales = 0x0040,
-    wholeMatrix = 0x0080,
-    hasProgram = 0x0100,
-    useMyMetrics = 0x0200,
-    scaledOffset = 0x0800,  // the offset goes through the component's transform, too
-};
+using Component = FzenTtComponent;
 
 constexpr std::int32_t roundedToGrid(std::int32_t value) {
     return fzenWrapAdd(value, 32) & -64;
 }
 
-FzenTtBytes fzenTtGlyphLocate(const FzenTtFont& font, std::uint32_t glyph) {
+// Where a glyph begins in 'glyf'.
+std::uint64_t locationOf(const FzenTtFont& font, std::uint64_t glyph) {
     const FzenTtBytes& loca = font.tables.need(fzenTtLoca);
-    const std::uint64_t offset =
-        font.longLocations ? loca.u32(4ull * glyph) : 2ull * loca.u16(2ull * glyph);
-    const std::uint64_t next =
-        font.longLocations ? loca.u32(4ull * glyph + 4) : 2ull * loca.u16(2ull * glyph + 2);
+    if (font.isCompact())
+        return loca.bits(glyph * font.locationBits, font.locationBits);
+    return font.longLocations ? loca.u32(4 * glyph) : 2u * loca.u16(2 * glyph);
+}
+
+FzenTtBytes fzenTtGlyphLocate(const FzenTtFont& font, std::uint32_t glyph) {
+    const std::uint64_t offset = locationOf(font, glyph), next = locationOf(font, glyph + 1ull);
     if (next < offset)
         throw FzenFailure{fzenTtErrorOutside};
     if (next == offset)
@@ -67,9 +66,7 @@ struct Cursor {
     std::uint64_t offset;
 
     std::uint8_t u8() { return bytes.u8(offset++); }
-    std::int8_t s8() { return static_cast<std::int8_t>(u8()); }
     std::uint16_t u16() { return fzenBig16(take(2)); }
-    std::int16_t s16() { return fzenBigSigned16(take(2)); }
     const std::uint8_t* take(std::uint64_t length) {
         const std::uint8_t* const data = bytes.at(offset, length);
         offset += length;
@@ -79,50 +76,18 @@ struct Cursor {
 
 struct Element {
     std::int32_t points, contours;  // without the phantom points
+    bool isComposite = false;
 };
-
-struct Component {
-    std::uint16_t flags;
-    std::uint16_t glyph;
-    std::int32_t argument1, argument2;
-    FzenTtMatrix transform;
-
-    bool isTransformed() const { return !(transform == fzenTtIdentity); }
-};
-
-Component readComponent(Cursor& cursor) {
-    Component component{};
-    component.flags = cursor.u16();
-    component.glyph = cursor.u16();
-    const bool words = component.flags & argumentWords;
-    const bool offsets = component.flags & argumentOffsets;
-    for (std::int32_t* argument : {&component.argument1, &component.argument2}) {
-        if (offsets)
-            *argument = words ? cursor.s16() : cursor.s8();
-        else
-            *argument = words ? cursor.u16() : cursor.u8();
-    }
-    // 2.14
-    const auto scale = [&cursor] { return cursor.s16() * 4; };
-    FzenTtMatrix& m = component.transform = fzenTtIdentity;
-    if (component.flags & oneScale) {
-        m.xx = m.yy = scale();
-    } else if (component.flags & twoScales) {
-        m.xx = scale();
-        m.yy = scale();
-    } else if (component.flags & wholeMatrix) {
-        m.xx = scale();
-        m.xy = scale();
-        m.yx = scale();
-        m.yy = scale();
-    }
-    return component;
-}
 
 class Loader {
   public:
-    Loader(FzenTtFont& font, bool hinted)
-        : m_font(font), m_globals(font.globals), m_zone(font.zones[1]), m_hinted(hinted) {}
+    Loader(const FzenContext& context, FzenTtFont& font, std::uint32_t glyph, bool hinted)
+        : m_context(context),
+          m_font(font),
+          m_globals(font.globals),
+          m_zone(font.zones[1]),
+          m_glyph(glyph),
+          m_hinted(hinted) {}
 
     struct Place {
         std::int32_t point, contour;  // as many are there already
@@ -131,22 +96,36 @@ class Loader {
         bool turned;                  // it is mirrored within its composite
         int depth;
     };
-    Element load(std::uint32_t glyph, const Place& place);
+    Element fzenTtGlyphRead(std::uint32_t glyph, const Place& place);
+
+    // Whether the glyph is made of strokes; its first element with points decides for all.
+    bool isStroked() const { return m_stroked.value_or(false); }
 
   private:
-    Element loadSimple(const FzenTtBytes& data, std::int32_t contours, const FzenTtMetrics& metrics,
-                       const Place& place);
+    // What is known of an element before its outline is read.
+    struct Source {
+        std::uint32_t glyph;
+        FzenTtBytes data;
+        FzenTtMetrics metrics;
+        std::int32_t xMin;
+    };
+
+    Element fzenTtSimpleParse(const Source& source, std::int32_t contours, const Place& place);
     std::int32_t readContours(Cursor& cursor, std::int32_t contours, const Place& place);
     void readPoints(Cursor& cursor, std::int32_t count, const Place& place);
-    Element loadComposite(const FzenTtBytes& data, const FzenTtMetrics& metrics,
-                          const Place& place);
+    bool isFilled(std::uint32_t glyph, std::uint8_t firstFlag) const;
+    Element readComposite(const Source& source, const Place& place);
     Element addComponent(const Component& component, const Element& before, const Place& place);
     FzenTtVector componentOffset(const Component& component, const Element& before,
                                  const Element& added, const Place& place) const;
+    void fzenTtComponentPlace(const Component& component, const Element& before,
+                              const Element& added, const Place& place);
+    void fzenTtCompositePhantoms(const Element& element, const Source& source, const Place& place);
+    void fzenTtCompositeFit(const Element& element, FzenTtCode program, const Place& place);
 
     void readCoordinates(Cursor& cursor, std::int32_t* to, const std::uint8_t* flags,
                          std::int32_t count, std::uint8_t shortFlag, std::uint8_t sameFlag);
-    void scaleElement(const Element& element, const Place& place);
+    void fzenTtPointsScale(const Element& element, const Place& place);
     void setPhantoms(const Element& element, std::int32_t xMin, const FzenTtMetrics& metrics,
                      const Place& place);
     std::int32_t scaledX(std::int32_t value, const FzenTtSpace& space) const {
@@ -157,15 +136,19 @@ class Loader {
         return space.uniform ? m_globals.scale(value)
                              : cmnFixMul(m_globals.scale(value), space.stretchY, 16);
     }
-    void fit(const Element& element, FzenTtCode program, const Place& place);
+    void fzenTtElementFit(const Element& element, FzenTtCode program, const Place& place);
+    void enterPrivateMode(FzenTtZone& zone);
 
+    const FzenContext& m_context;
     FzenTtFont& m_font;
     FzenTtGlobals& m_globals;
     FzenTtZone& m_zone;
+    std::uint32_t m_glyph;
     bool m_hinted;
+    std::optional<bool> m_stroked;
 };
 
-Element Loader::load(std::uint32_t glyph, const Place& place) {
+Element Loader::fzenTtGlyphRead(std::uint32_t glyph, const Place& place) {
     if (m_globals.work < elementWork || place.depth > deepestNesting)
         throw FzenFailure{fzenTtErrorComposite};
     m_globals.work -= elementWork;
@@ -174,10 +157,13 @@ Element Loader::load(std::uint32_t glyph, const Place& place) {
     const FzenTtBytes data = fzenTtGlyphLocate(m_font, glyph);
     const FzenTtMetrics metrics = fzenTtHMetrics(m_font, glyph);
     const std::int32_t contours = data ? data.s16(0) : 0;
-    if (contours < -1)
+    if (contours < -1 && !m_font.isCompact())
         throw FzenFailure{fzenTtErrorComposite};
-    return contours == -1 ? loadComposite(data, metrics, place)
-                          : loadSimple(data, contours, metrics, place);
+    const std::int32_t xMin = contours == 0        ? 0
+                              : m_font.isCompact() ? metrics.bearing
+                                                   : data.s16(2);
+    const Source source{glyph, data, metrics, xMin};
+    return contours < 0 ? readComposite(source, place) : fzenTtSimpleParse(source, contours, place);
 }
 
 // ----- A list of contours ---------------------------------------------------------------------
@@ -237,10 +223,15 @@ void Loader::readPoints(Cursor& cursor, std::int32_t count, const Place& place) 
         flags[i] &= onCurveFlag;
 }
 
-Element Loader::loadSimple(const FzenTtBytes& data, std::int32_t contours,
-                           const FzenTtMetrics& metrics, const Place& place) {
+bool Loader::isFilled(std::uint32_t glyph, std::uint8_t firstFlag) const {
+    if (m_font.isCompact() || (m_context.selected.flags & fzenFlagContainer))
+        return fzenTtStrokeListed(m_font, m_glyph) || fzenTtStrokeListed(m_font, glyph);
+    return firstFlag & filledFlag;
+}
+
+Element Loader::fzenTtSimpleParse(const Source& source, std::int32_t contours, const Place& place) {
     Element element{0, contours};
-    Cursor cursor{data, 10};
+    Cursor cursor{source.data, m_font.isCompact() ? 2u : 10u};
     FzenTtCode program{};
     if (contours > 0) {
         element.points = readContours(cursor, contours, place);
@@ -249,15 +240,21 @@ Element Loader::loadSimple(const FzenTtBytes& data, std::int32_t contours,
     }
     if (place.point + std::int64_t{element.points} + phantoms > m_font.pointRoom)
         throw FzenFailure{fzenTtErrorPoints};
+    if (element.points && m_font.isStrokeFont() && !m_stroked)
+        m_stroked = !isFilled(source.glyph, source.data.u8(cursor.offset));
     if (element.points)
         readPoints(cursor, element.points, place);
-    scaleElement(element, place);
-    setPhantoms(element, contours > 0 ? data.s16(2) : 0, metrics, place);
-    fit(element, program, place);
+    fzenTtPointsScale(element, place);
+    setPhantoms(element, source.xMin, source.metrics, place);
+    // Strokes are fitted even without a program: PUSHB 0, AA.
+    static constexpr std::uint8_t defaultFit[] = {0xB0, 0x00, 0x7F};
+    if (isStroked() && program.length == 0)
+        program = {defaultFit, sizeof defaultFit};
+    fzenTtElementFit(element, program, place);
     return element;
 }
 
-void Loader::scaleElement(const Element& element, const Place& place) {
+void Loader::fzenTtPointsScale(const Element& element, const Place& place) {
     const FzenTtZone zone = m_zone.from(place.point, place.contour);
     const FzenTtSpace& space = place.space;
     for (std::int32_t i = 0; i < element.points; ++i) {
@@ -295,7 +292,7 @@ void Loader::setPhantoms(const Element& element, std::int32_t xMin, const FzenTt
 }
 
 // Makes the advance whole pixels and runs the glyph's program, where hinting is on.
-void Loader::fit(const Element& element, FzenTtCode program, const Place& place) {
+void Loader::fzenTtElementFit(const Element& element, FzenTtCode program, const Place& place) {
     if (!m_hinted)
         return;
     const std::int32_t count = element.points + phantoms;
@@ -315,13 +312,31 @@ void Loader::fit(const Element& element, FzenTtCode program, const Place& place)
 
     m_globals.state = m_globals.defaultState;
     fzenTtSpaceEnter(m_font, place.space);
-    if (const std::uint16_t error = fzenTtExecute(zones, program, FzenTtProgram::glyph, m_globals))
+    if (m_font.isStrokeFont())
+        enterPrivateMode(zone);
+    const std::uint16_t error = fzenTtExecute(zones, program, FzenTtProgram::glyph, m_globals);
+    if (m_font.isStrokeFont())
+        m_globals.storage[fzenTtSlotMode] = 0;
+    if (error)
         throw FzenFailure{error};
+}
+
+void Loader::enterPrivateMode(FzenTtZone& zone) {
+    const FzenTtPen pen = FzenTtPen::of(m_context);
+    std::int32_t* const storage = m_globals.storage;
+    m_globals.penPpem = pen.pixelsPerEm;
+    m_globals.penFraction = storage[fzenTtSlotWeight] = pen.fraction;
+    storage[fzenTtSlotMode] = fzenTtSlotOn;
+    storage[fzenTtSlotDisabled] = 0;
+    if (isStroked())
+        storage[fzenTtSlotPenX] = storage[fzenTtSlotPenY] = pen.width();
+    else
+        zone.touch[0] = fzenTtFilled;
 }
 
 // ----- A list of components -------------------------------------------------------------------
 
-void transformPoints(const FzenTtZone& zone, std::int32_t count, const FzenTtMatrix& m) {
+void fzenTtPointsTransform(const FzenTtZone& zone, std::int32_t count, const FzenTtMatrix& m) {
     if (m == fzenTtIdentity)
         return;
     for (std::int32_t i = 0; i < count; ++i) {
@@ -335,7 +350,7 @@ void transformPoints(const FzenTtZone& zone, std::int32_t count, const FzenTtMat
 // Where a component goes: an offset in font units, or as far as brings two points together.
 FzenTtVector Loader::componentOffset(const Component& component, const Element& before,
                                      const Element& added, const Place& place) const {
-    if (!(component.flags & argumentOffsets)) {
+    if (!(component.flags & Component::argumentOffsets)) {
         if (component.argument1 >= before.points || component.argument2 >= added.points)
             throw FzenFailure{fzenTtErrorComposite};
         const std::int32_t parent = place.point + component.argument1;
@@ -345,14 +360,16 @@ FzenTtVector Loader::componentOffset(const Component& component, const Element& 
     }
     std::int32_t x = component.argument1;
     std::int32_t y = component.argument2;
-    if ((component.flags & scaledOffset) && component.isTransformed()) {
+    if ((component.flags & Component::scaledOffset) && component.isTransformed()) {
         const FzenTtMatrix& m = component.transform;
         const std::int32_t turnedX = cmnFixMul(x, m.xx, 16) + cmnFixMul(y, m.yx, 16);
         y = cmnFixMul(x, m.xy, 16) + cmnFixMul(y, m.yy, 16);
         x = turnedX;
     }
     FzenTtVector offset{scaledX(x, place.space), scaledY(y, place.space)};
-    if (m_hinted && (component.flags & roundToGrid))
+    // Strokes that have been fitted stay on the grid.
+    if (m_hinted && ((component.flags & Component::roundToGrid) ||
+                     (m_font.isStrokeFont() && !added.isComposite)))
         offset = {roundedToGrid(offset.x), roundedToGrid(offset.y)};
     return offset;
 }
@@ -368,77 +385,87 @@ Element Loader::addComponent(const Component& component, const Element& before,
         inner.space = FzenTtSpace::of(inner.matrix);
         inner.turned = place.turned != component.transform.isMirrored();
     }
-    const Element added = load(component.glyph, inner);
+    const Element added = fzenTtGlyphRead(component.glyph, inner);
 
     const FzenTtZone zone = m_zone.from(inner.point, inner.contour);
     if (component.isTransformed())
-        transformPoints(zone, added.points + phantoms,
-                        fzenTtBetween(inner.space, component.transform, place.space));
+        fzenTtPointsTransform(zone, added.points + phantoms,
+                              fzenTtBetween(inner.space, component.transform, place.space));
     for (std::int32_t i = 0; i < added.contours; ++i)
         zone.contourEnds[i] = static_cast<std::uint16_t>(zone.contourEnds[i] + before.points);
     return added;
 }
 
-Element Loader::loadComposite(const FzenTtBytes& data, const FzenTtMetrics& metrics,
-                              const Place& place) {
-    Element element{0, 0};
-    Cursor cursor{data, 10};
-    std::uint16_t allFlags = 0;
-    std::int32_t ownPhantoms[2]{};  // of the component whose metrics count
-    Component component;
-    do {
-        component = readComponent(cursor);
-        const Element added = addComponent(component, element, place);
-        const FzenTtZone zone = m_zone.from(place.point + element.points, 0);
-        if ((component.flags & useMyMetrics) && !(allFlags & useMyMetrics))
-            std::copy_n(zone.x + added.points, 2, ownPhantoms);
-        const FzenTtVector offset = componentOffset(component, element, added, place);
-        for (std::int32_t i = 0; i < added.points; ++i) {
-            zone.x[i] = fzenWrapAdd(zone.x[i], offset.x);
-            zone.y[i] = fzenWrapAdd(zone.y[i], offset.y);
-        }
-        element.points += added.points;
-        element.contours += added.contours;
-        allFlags |= component.flags;
-    } while (component.flags & moreComponents);
+void Loader::fzenTtComponentPlace(const Component& component, const Element& before,
+                                  const Element& added, const Place& place) {
+    const FzenTtZone zone = m_zone.from(place.point + before.points, 0);
+    const FzenTtVector offset = componentOffset(component, before, added, place);
+    for (std::int32_t i = 0; i < added.points; ++i) {
+        zone.x[i] = fzenWrapAdd(zone.x[i], offset.x);
+        zone.y[i] = fzenWrapAdd(zone.y[i], offset.y);
+    }
+}
 
-    const FzenTtZone zone = m_zone.from(place.point, place.contour);
-    const std::int32_t count = element.points + phantoms;
-    // The components are on the grid already.
-    const Element none{0, 0};
+// Those of an element without points, behind the components: these are on the grid already.
+void Loader::fzenTtCompositePhantoms(const Element& element, const Source& source,
+                                     const Place& place) {
     Place behind = place;
     behind.point += element.points;
-    setPhantoms(none, data.s16(2), metrics, behind);
-    if (allFlags & useMyMetrics)
-        std::copy_n(ownPhantoms, 2, zone.x + element.points);
+    setPhantoms({0, 0}, source.xMin, source.metrics, behind);
+}
 
-    FzenTtCode program{};
-    if (m_hinted && (allFlags & hasProgram)) {
-        program.length = cursor.u16();
-        program.start = cursor.take(program.length);
-        // The program sees the composed glyph as if it had been drawn so.
-        const auto unitsPerPixel = static_cast<std::int32_t>(m_font.unitsPerEm * 1024);
-        for (std::int32_t i = 0; i < count; ++i) {
-            zone.oox[i] = cmnFixMulDiv(zone.x[i], unitsPerPixel, m_globals.ppem16);
-            zone.ooy[i] = cmnFixMulDiv(zone.y[i], unitsPerPixel, m_globals.ppem16);
-        }
+// The program sees the composed glyph as if it had been drawn so.
+void Loader::fzenTtCompositeFit(const Element& element, FzenTtCode program, const Place& place) {
+    const FzenTtZone zone = m_zone.from(place.point, place.contour);
+    const auto fzenTtUnscale = [this](std::int32_t value) {
+        return cmnFixMulDiv(value, m_font.unitsPerEm * 1024, m_globals.ppem16);
+    };
+    if (program.length) {
+        std::transform(zone.x, zone.x + element.points + phantoms, zone.oox, fzenTtUnscale);
+        std::transform(zone.y, zone.y + element.points + phantoms, zone.ooy, fzenTtUnscale);
     }
-    fit(element, program, place);
+    fzenTtElementFit(element, program, place);
+}
+
+Element Loader::readComposite(const Source& source, const Place& place) {
+    Element element{0, 0, true};
+    const std::int32_t* const x = m_zone.x + place.point;
+    std::optional<std::array<std::int32_t, 2>> ownPhantoms;  // of the component whose metrics count
+    FzenTtComponents components(m_font, source.data);
+    Component component;
+    do {
+        component = components.next();
+        const Element added = addComponent(component, element, place);
+        fzenTtComponentPlace(component, element, added, place);
+        element.points += added.points;
+        element.contours += added.contours;
+        if ((component.flags & Component::useMyMetrics) && !ownPhantoms)
+            ownPhantoms = {x[element.points], x[element.points + 1]};
+    } while (component.flags & Component::moreComponents);
+
+    fzenTtCompositePhantoms(element, source, place);
+    if (ownPhantoms)
+        std::ranges::copy(*ownPhantoms, m_zone.x + place.point + element.points);
+    if (m_hinted)
+        fzenTtCompositeFit(element, components.program(), place);
     return element;
 }
 
 // ----- The current glyph ------------------------------------------------------------------------
 
-void fzenTtGlyphFit(FzenTtFont& font, std::uint32_t glyph, bool hinted) {
+void fzenTtGlyphFit(const FzenContext& context, FzenTtFont& font, std::uint32_t index, bool hinted,
+                    FzenGlyph& glyph) {
     const FzenTtSize& size = font.size;
+    Loader loader(context, font, index, hinted);
     const Element element =
-        Loader(font, hinted).load(glyph, {0, 0, size.matrix, size.space, false, 0});
+        loader.fzenTtGlyphRead(index, {0, 0, size.matrix, size.space, false, 0});
+    glyph.isStroked = loader.isStroked();
     FzenTtZone& zone = font.zones[1];
     zone.pointCount = element.points + phantoms;
     zone.contourCount = element.contours;
     if (!size.space.uniform)
-        transformPoints(zone, zone.pointCount,
-                        fzenTtBetween(size.space, size.matrix, fzenTtUpright));
+        fzenTtPointsTransform(zone, zone.pointCount,
+                              fzenTtBetween(size.space, size.matrix, fzenTtUpright));
 }
 
 // Sets the scale and runs the font's own programs; false when the glyph is not to be hinted.
@@ -447,19 +474,14 @@ bool prepareSize(FzenTtFont& font, const FzenFontRequest& request) {
         fzenTtScaleEnter(font, FzenTtFit::hinted);
         if (const std::uint16_t error = fzenTtProgramsRun(font, request.scaleX))
             throw FzenFailure{error};
-        if (!(font.globals.instructionControl & 1))
+        if (!(font.globals.instructionControl & 1)) {
+            if (font.work.isSpent())
+                throw FzenFailure{fzenTtErrorProgram};
             return true;
+        }
     }
     fzenTtScaleEnter(font, FzenTtFit::exact);
     return false;
-}
-
-void fzenTtGlyphLoad(FzenTtFont& font, const FzenFontRequest& request, std::uint32_t glyph) {
-    const bool hinted = prepareSize(font, request);
-    if (hinted && font.work.isSpent())
-        throw FzenFailure{fzenTtErrorProgram};
-    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
-    fzenTtGlyphFit(font, glyph, hinted);
 }
 
 // Counts the contours that have an inside, and finds the box of their points.
@@ -518,9 +540,10 @@ void fzenTtGlyphMetrics(const FzenContext& context, const FzenTtFont& font,
     glyph.metricsC = diagonal ? linear.y : hinted.y;
 }
 
-// Sends one contour. Two points off the curve have one on it between them.
+// Sends one contour. Two points off the curve have one on it between them. An open one ends
+// at its last point on the curve.
 std::uint16_t drawContour(FzenContext& context, const FzenOutlineSink& sink, const FzenTtZone& zone,
-                          std::int32_t first, std::int32_t last, FzenTtVector offset) {
+                          std::int32_t first, std::int32_t last, FzenTtVector offset, bool isOpen) {
     const auto at = [&](std::int32_t p) {
         return FzenTtVector{fzenWrapAdd(zone.x[p], offset.x), fzenWrapAdd(zone.y[p], offset.y)};
     };
@@ -541,6 +564,8 @@ std::uint16_t drawContour(FzenContext& context, const FzenOutlineSink& sink, con
             ++count;
         }
     }
+    if (isOpen)
+        count = last + 1 - next;
     if (const std::uint16_t error = sink.moveTo(context, sink.pass, start.x, start.y))
         return error;
 
@@ -565,18 +590,33 @@ std::uint16_t drawContour(FzenContext& context, const FzenOutlineSink& sink, con
         previous = point;
         hasControl = !onCurve;
     }
-    return hasControl || !(previous == start) ? to(start) : std::uint16_t{fzenOk};
+    return !isOpen && (hasControl || !(previous == start)) ? to(start) : std::uint16_t{fzenOk};
 }
 
-}  // namespace
+// Four words give the least bearing, the bits of a bearing, the least advance and the bits of an
+// advance. The values follow as rows of bits, each counted from the least.
+FzenTtMetrics readCompactMetrics(const FzenTtBytes& table, std::uint64_t count,
+                                 std::uint32_t glyph) {
+    const unsigned bearingBits = table.u16(2), advanceBits = table.u16(6);
+    if (bearingBits > 32 || advanceBits > 32)
+        throw FzenFailure{fzenTtErrorOutside};
+    const FzenTtBytes rows = table.from(8);
+    const std::uint64_t pair = std::min<std::uint64_t>(glyph, count - 1);
+    const std::uint64_t advance = pair * (advanceBits + bearingBits);
+    const std::uint64_t bearing = advance + advanceBits + (glyph - pair) * bearingBits;
+    return {static_cast<std::uint16_t>(table.u16(4) + rows.bits(advance, advanceBits)),
+            static_cast<std::int16_t>(table.u16(0) + rows.bits(bearing, bearingBits))};
+}
 
-namespace {
-
-// The first `count` glyphs have an advance each, the rest share the last one. Some fonts leave
-// out the bearings of these.
-FzenTtMetrics readMetrics(const FzenTtBytes& table, std::uint64_t count, std::uint32_t glyph) {
+// The first `count` glyphs have an advance each, the rest share the last one. Some fonts leave out
+// the bearings of these.
+FzenTtMetrics readMetrics(const FzenTtFont& font, FzenTtTableIndex index, std::uint64_t count,
+                          std::uint32_t glyph) {
+    const FzenTtBytes& table = font.tables.need(index);
     if (count == 0)
         throw FzenFailure{fzenTtErrorOutside};
+    if (font.isCompact())
+        return readCompactMetrics(table, count, glyph);
     if (glyph < count)
         return {table.u16(4ull * glyph), table.s16(4ull * glyph + 2)};
     const std::uint64_t bearing = 4 * count + 2 * (glyph - count);
@@ -587,21 +627,23 @@ FzenTtMetrics readMetrics(const FzenTtBytes& table, std::uint64_t count, std::ui
 }  // namespace
 
 FzenTtMetrics fzenTtHMetrics(const FzenTtFont& font, std::uint32_t glyph) {
-    return readMetrics(font.tables.need(fzenTtHmtx), font.horizontalCount, glyph);
+    return readMetrics(font, fzenTtHmtx, font.horizontalCount, glyph);
 }
 
 FzenTtMetrics fzenTtVMetrics(const FzenTtFont& font, std::uint32_t glyph) {
     if (!font.tables[fzenTtVhea])
         return {0, 0};
-    return readMetrics(font.tables.need(fzenTtVmtx), font.tables[fzenTtVhea].u16(34), glyph);
+    return readMetrics(font, fzenTtVmtx, font.tables[fzenTtVhea].u16(34), glyph);
 }
 
 std::uint16_t fzenTtGlyphMake(FzenContext& context, FzenFont& object, FzenGlyph& glyph) {
     FzenTtFont& font = *object.truetype;
-    if (font.isStrokeFont)
+    if (!font.isDrawable)
         return fzenTtErrorStrokeFont;
     const std::uint32_t index = object.glyphIndex;
-    fzenTtGlyphLoad(font, context.selected, index);
+    const bool hinted = prepareSize(font, context.selected);
+    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
+    fzenTtGlyphFit(context, font, index, hinted, glyph);
 
     const FzenTtZone& zone = font.zones[1];
     const FzenTtMetrics metrics = fzenTtHMetrics(font, index);
@@ -612,12 +654,16 @@ std::uint16_t fzenTtGlyphMake(FzenContext& context, FzenFont& object, FzenGlyph&
     glyph.originY = origin.y;
     glyph.escapement = metrics.advance;
     glyph.unitsPerEmX = glyph.unitsPerEmY = font.unitsPerEm;
-    return fzenOk;
+    return glyph.isStroked ? fzenTtStrokeConvert(context, font, glyph) : std::uint16_t{fzenOk};
 }
 
 std::uint16_t fzenTtGlyphOutline(FzenContext& context, FzenFont& object,
-                                 const FzenOutlineSink& sink, std::int32_t xOffset,
+                                 const FzenOutlineSink& target, std::int32_t xOffset,
                                  std::int32_t yOffset) {
+    const bool isOpen = context.glyph.isStroked;
+    FzenTtThickPen pen;
+    const FzenOutlineSink sink =
+        isOpen && !context.glyph.pen ? fzenTtStrokeThick(context, pen, target) : target;
     const FzenTtFont& font = *object.truetype;
     const FzenTtZone& zone = font.zones[1];
     std::uint16_t error = sink.beginGlyph(context, sink.pass);
@@ -627,7 +673,7 @@ std::uint16_t fzenTtGlyphOutline(FzenContext& context, FzenFont& object,
         if (last > first) {
             error = sink.beginContour(context, sink.pass, font.contourTurned[contour]);
             if (!error)
-                error = drawContour(context, sink, zone, first, last, {xOffset, yOffset});
+                error = drawContour(context, sink, zone, first, last, {xOffset, yOffset}, isOpen);
             if (!error)
                 error = sink.endContour(context, sink.pass);
         }

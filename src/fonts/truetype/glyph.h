@@ -23,6 +23,7 @@ FzenTtMetrics fzenTtVMetrics(const FzenTtFont& font, std::uint32_t glyph);
 // describes it.
 std::uint16_t fzenTtGlyphMake(FzenContext& context, FzenFont& font, FzenGlyph& glyph);
 
-// Sends the loaded glyph to the sink.
+// Sends the loaded glyph to the sink: its contours, or of a stroke glyph the centre lines or their
+// outlines, as the description says.
 std::uint16_t fzenTtGlyphOutline(FzenContext& context, FzenFont& font, const FzenOutlineSink& sink,
                                  std::int32_t xOffset, std::int32_t yOffset);

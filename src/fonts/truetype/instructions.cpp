@@ -3,6 +3,7 @@
 
 #include "fonts/core/bytes.h"
 #include "fonts/truetype/exec.h"
+#include "fonts/truetype/private_hints.h"
 
 // The instructions that work on the stack, the graphics state and the flow of the program, and the
 // table of all. The order in which operands are popped is part of the format; `const auto` lines
@@ -140,7 +141,7 @@ void setSingleWidth(Exec& exec) {
     exec.state.singleWidth = exec.globals.scale(exec.state.singleWidthUnits);
 }
 
-void setSuperRound(Exec& exec) {
+void fzenTtSuperRoundSet(Exec& exec) {
     const std::int32_t n = exec.pop();
     FzenTtGraphicsState& state = exec.state;
     const int size = n >> 6 & 3;
@@ -366,7 +367,7 @@ enum Opcode : std::uint8_t {
 };
 
 // Takes the next opcode without running it and skips its inline data.
-std::uint8_t skipInstruction(Exec& exec) {
+std::uint8_t fzenTtSkipPushData(Exec& exec) {
     const std::uint8_t opcode = *inlineData(exec, 1);
     if (opcode == opPushCountedBytes)
         inlineData(exec, *inlineData(exec, 1));
@@ -383,7 +384,7 @@ std::uint8_t skipInstruction(Exec& exec) {
 void skipBranch(Exec& exec, bool stopAtElse) {
     const std::uint8_t* const from = exec.ip;
     for (int level = 1; level > 0;) {
-        const std::uint8_t opcode = skipInstruction(exec);
+        const std::uint8_t opcode = fzenTtSkipPushData(exec);
         if (opcode == opIf)
             ++level;
         else if (opcode == opEndIf)
@@ -428,7 +429,7 @@ void jumpIf(Exec& exec) {
 // Skips the body of a definition.
 FzenTtCode takeBody(Exec& exec) {
     const std::uint8_t* const body = exec.ip;
-    while (skipInstruction(exec) != opEndFunction)
+    while (fzenTtSkipPushData(exec) != opEndFunction)
         continue;
     exec.charge((exec.ip - body) / 8);
     return {body, static_cast<std::uint32_t>(exec.ip - 1 - body)};
@@ -484,6 +485,12 @@ void runDefinition(Exec& exec) {
     fzenTtRun(exec, globals.instructions[found - codes]);
 }
 
+// Other fonts may define these opcodes as they like.
+template <FzenTtInstruction operation>
+void ofStrokeFonts(Exec& exec) {
+    (exec.globals.isStrokeFont ? operation : runDefinition)(exec);
+}
+
 void fail(Exec&) {
     Exec::fail();
 }
@@ -533,6 +540,7 @@ constexpr Entry entries[] = {
     {0x25, 0x25, copyIndexed},
     {0x26, 0x26, moveIndexed},
     {0x27, 0x27, fzenTtAlignPoints},
+    {0x28, 0x28, ofStrokeFonts<fzenTtPushAdvance>},
     {0x29, 0x29, fzenTtUntouchPoint},
     {0x2A, 0x2A, callRepeatedly},
     {0x2B, 0x2B, callFunction},
@@ -592,7 +600,7 @@ constexpr Entry entries[] = {
     {0x70, 0x70, writeControlValueUnits},
     {0x71, 0x72, fzenTtDeltaPoint},
     {0x73, 0x75, fzenTtDeltaControlValue},
-    {0x76, 0x77, setSuperRound},
+    {0x76, 0x77, fzenTtSuperRoundSet},
     {0x78, 0x78, jumpIf<true>},
     {0x79, 0x79, jumpIf<false>},
     {0x7A, 0x7A, setRound<FzenTtRound::off>},
@@ -600,7 +608,7 @@ constexpr Entry entries[] = {
     {0x7C, 0x7C, setRound<FzenTtRound::up>},
     {0x7D, 0x7D, setRound<FzenTtRound::down>},
     {0x7E, 0x7E, setState<&S::angleWeight>},
-    {0x7F, 0x7F, drop},
+    {0x7F, 0x7F, fzenTtPrivateSelect},
     {0x80, 0x80, fzenTtFlipPoint},
     {0x81, 0x82, fzenTtFlipRange},
     {0x85, 0x85, setState<&S::scanControl>},
@@ -612,6 +620,9 @@ constexpr Entry entries[] = {
     {0x8C, 0x8C, binary<[](std::int32_t a, std::int32_t b) { return std::min(a, b); }>},
     {0x8D, 0x8D, setScanType},
     {0x8E, 0x8E, setInstructionControl},
+    {0xA7, 0xA9, ofStrokeFonts<fzenTtContourDelta>},
+    {0xAA, 0xAC, ofStrokeFonts<fzenTtRunDelta>},
+    {0xAD, 0xAF, ofStrokeFonts<fzenTtEdgeDelta>},
     {0xB0, 0xB7, pushFewBytes},
     {0xB8, 0xBF, pushFewWords},
     {0xC0, 0xDF, fzenTtMoveDirectRelative},

@@ -7,7 +7,8 @@
 #include "fonts/truetype/exec.h"
 
 // The loop that runs a program, and the arithmetic that the instructions share. The instructions
-// themselves are in instructions.cpp and point_instructions.cpp.
+// themselves are in instructions.cpp and point_instructions.cpp, those of stroke fonts behind
+// private_hints.h.
 //
 // Everything that a program does costs some of `work`, which the caller fills once for a glyph: so
 // a font can keep the engine busy for milliseconds, not for ever.
@@ -15,6 +16,17 @@
 namespace {
 
 constexpr std::int32_t deepestCall = 64;
+
+// The length of the projection vector on axes of these scales.
+std::int32_t privateStretch(FzenTtVector v, std::int32_t scaleX, std::int32_t scaleY) {
+    if (v.x == 0 || v.y == 0)
+        return v.y == 0 ? scaleX : scaleY;
+    const auto part = [](std::int32_t component, std::int32_t scale) {
+        return cmnFixMul(4 * (component * component >> 14), cmnFixMul(scale, scale, 16), 16);
+    };
+    const std::int32_t square = part(v.x, scaleX) + part(v.y, scaleY);
+    return square >= 0x10000 ? 0x10000 : (fzenTtSqrt(square << 14) + 0x2000) >> 14;
+}
 
 }  // namespace
 
@@ -120,6 +132,8 @@ void fzenTtMoveAlongFreedom(const FzenTtExec& exec, FzenTtZone& zone, std::int32
 std::int32_t fzenTtStretch(const FzenTtExec& exec) {
     const FzenTtGlobals& globals = exec.globals;
     const FzenTtVector v = exec.projection.vector;
+    if (globals.isPrivateMode())
+        return privateStretch(v, globals.relScaleX, globals.relScaleY);
     if (v.y == 0)
         return globals.stretchX;
     if (v.x == 0)

@@ -27,7 +27,11 @@ constexpr FzenTtVector operator-(FzenTtVector a, FzenTtVector b) {
     return {fzenWrapSubtract(a.x, b.x), fzenWrapSubtract(a.y, b.y)};
 }
 
-enum FzenTtTouch : std::uint8_t { fzenTtTouchedX = 1, fzenTtTouchedY = 2 };
+enum FzenTtTouch : std::uint8_t {
+    fzenTtTouchedX = 1,
+    fzenTtTouchedY = 2,
+    fzenTtFilled = 0x80,  // at the first point of a stroke font's glyph that is not made of strokes
+};
 
 // The points a program works on, each in three forms.
 struct FzenTtZone {
@@ -42,6 +46,11 @@ struct FzenTtZone {
 
     bool has(std::int32_t point) const {
         return static_cast<std::uint32_t>(point) < static_cast<std::uint32_t>(pointCount);
+    }
+    // Without the phantom points.
+    std::int32_t outlinePoints() const { return contourStart(contourCount); }
+    std::int32_t contourStart(std::int32_t contour) const {
+        return contour ? contourEnds[contour - 1] + 1 : 0;
     }
     FzenTtVector current(std::int32_t p) const { return has(p) ? FzenTtVector{x[p], y[p]} : zero; }
     FzenTtVector scaled(std::int32_t p) const { return has(p) ? FzenTtVector{ox[p], oy[p]} : zero; }
@@ -115,6 +124,17 @@ struct FzenTtCode {
     std::uint32_t length;
 };
 
+// The words of storage through which the programs of a stroke font are told about its pen and
+// switch their private instructions. Every font has room for them.
+enum FzenTtSlot {
+    fzenTtSlotPenX,  // 26.6, whole pixels
+    fzenTtSlotPenY,
+    fzenTtSlotWeight,    // the pen as a fraction of the em
+    fzenTtSlotMode,      // fzenTtSlotOn: the private mode
+    fzenTtSlotDisabled,  // fzenTtSlotOn: AA does nothing in spite of it
+};
+constexpr std::int32_t fzenTtSlotOn = 2;
+
 // Everything that programs keep from one run to the next, and what they may ask about the size.
 struct FzenTtGlobals {
     std::int32_t* stack;
@@ -142,6 +162,13 @@ struct FzenTtGlobals {
     std::int32_t stretchX, stretchY;  // 16.16, relative to ppem
 
     std::int32_t work;  // what programs may still do before they count as endless
+
+    // Stroke fonts have instructions of their own, and a private mode.
+    bool isStrokeFont;
+    std::int32_t penFraction, penPpem;  // the pen is this fraction, 16.16, of so many pixels
+    std::int32_t relScaleX, relScaleY;  // 16.16, relative to the larger one
+
+    bool isPrivateMode() const { return isStrokeFont && (storage[fzenTtSlotMode] & fzenTtSlotOn); }
 };
 
 enum class FzenTtProgram : std::uint8_t { font, controlValues, glyph };

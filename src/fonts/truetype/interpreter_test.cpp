@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include <initializer_list>
+#include <string>
 #include <vector>
 
 #include "fonts/truetype/exec.h"
@@ -382,4 +383,163 @@ TEST_CASE("instruction control belongs to the control-value program") {
     CHECK(machine.globals.instructionControl == 0);
     CHECK(machine.run(push({1, 1, 2, 2}) + Code{0x8E, 0x8E}, FzenTtProgram::controlValues) == 0);
     CHECK(machine.globals.instructionControl == 3);
+}
+
+// ----- The instructions of stroke fonts
+// -----------------------------------------------------------
+
+namespace {
+
+// A machine in the private mode, with points in 26.6.
+struct StrokeMachine : Machine {
+    std::vector<std::uint16_t> ends;
+
+    StrokeMachine(const Points& outline, std::vector<std::uint16_t> contourEnds, int pen)
+        : Machine(outline), ends(std::move(contourEnds)) {
+        FzenTtZone& zone = zones[1];
+        for (std::size_t i = 0; i < outline.size(); ++i) {
+            zone.x[i] = zone.ox[i] = outline[i].x;
+            zone.y[i] = zone.oy[i] = outline[i].y;
+        }
+        zone.contourEnds = ends.data();
+        zone.contourCount = static_cast<std::int32_t>(ends.size());
+        globals.isStrokeFont = true;
+        globals.penFraction = 3277;
+        globals.penPpem = 12;
+        storage[fzenTtSlotPenX] = storage[fzenTtSlotPenY] = 64 * pen;
+        storage[fzenTtSlotMode] = fzenTtSlotOn;
+    }
+
+    void setControlValues(const Values& values) {
+        cvt = values;
+        globals.cvt = cvt.data();
+        globals.cvtCount = static_cast<std::uint32_t>(cvt.size());
+    }
+};
+
+constexpr int AA = 0x7F;
+
+// Pushes the bits, and what a compressed list of exceptions begins with.
+Code deltaStream(std::string bits, int start, int shortCut = 0) {
+    std::erase(bits, ' ');
+    bits.resize((bits.size() + 15) / 16 * 16, '0');
+    Values words{253, 8, -8, start, shortCut};
+    for (std::size_t i = 0; i < bits.size(); i += 16)
+        words.push_back(std::stoi(bits.substr(i, 16), nullptr, 2));
+    Code code{0x41, static_cast<int>(words.size())};
+    for (auto word = words.rbegin(); word != words.rend(); ++word)
+        code.insert(code.end(), {*word >> 8 & 0xFF, *word & 0xFF});
+    code.push_back(AA);
+    return code;
+}
+
+}  // namespace
+
+TEST_CASE("strokes are fitted to pixel centres or edges, by the pen") {
+    // A stem, then a slanted stroke through a point half way.
+    const Points outline{{100, 10}, {100, 300}, {200, 155}, {300, 10}};
+    const auto fitted = [&outline](int pen, void (*change)(StrokeMachine&) = nullptr) {
+        StrokeMachine m(outline, {3}, pen);
+        if (change)
+            change(m);
+        CHECK(m.run({PUSHB, 0, AA}) == 0);
+        return m.points();
+    };
+    CHECK(fitted(3) == Points{{96, 32}, {96, 288}, {192, 160}, {288, 32}});
+    CHECK(fitted(2) == Points{{128, 0}, {128, 320}, {224, 160}, {320, 0}});
+    CHECK(fitted(2, [](StrokeMachine& m) { m.globals.isStrokeFont = false; }) == outline);
+    CHECK(fitted(2, [](StrokeMachine& m) { m.storage[fzenTtSlotMode] = 0; }) == outline);
+    CHECK(fitted(2, [](StrokeMachine& m) { m.storage[fzenTtSlotDisabled] = 2; }) == outline);
+    CHECK(fitted(2, [](StrokeMachine& m) { m.zones[1].touch[0] = fzenTtFilled; }) == outline);
+
+    // More level segments than there is room for keys: the rest follows the last key.
+    Points steps;
+    for (int i = 0; i < 80; ++i)
+        steps.push_back({i / 2 * 100 + 10, 0});
+    StrokeMachine many(steps, {79}, 2);
+    CHECK(many.run({PUSHB, 0, AA}) == 0);
+    CHECK(many.points()[62].x == 3136);
+    CHECK(many.points()[70].x == 3536);
+}
+
+TEST_CASE("strokes are fitted to the font's zones and spacing") {
+    // From the base line's overshoot up to that of capitals, and a tick near the height of small
+    // letters.
+    const Points outline{{70, -70}, {70, 712}, {250, 600}, {270, 600}};
+    const Values values{712, 640, 610, 620, 0, -70, 40, 60, 0, 0, 0, 0};
+    StrokeMachine plain(outline, {1, 3}, 2);
+    plain.setControlValues(values);
+    CHECK(plain.run({PUSHB, 3, AA}) == 0);
+    // The tick stays a pixel below the capitals, and is too short to be more than a dot.
+    CHECK(plain.points() == Points{{64, -64}, {64, 704}, {256, 576}, {256, 576}});
+
+    StrokeMachine spaced(outline, {1, 3}, 2);
+    spaced.setControlValues(values);
+    spaced.zones[1].x[5] = spaced.zones[1].ox[5] = 400;
+    spaced.globals.penFraction = 3277 + 11000;  // two pixels more, of which the advance gets one
+    CHECK(spaced.run({PUSHB, 0, 0x28, WS, PUSHB, 1, AA}) == 0);
+    CHECK(spaced.storage[0] == 400);
+    CHECK(spaced.points() == Points{{64, -64}, {64, 704}, {256, 576}, {256, 576}});
+    CHECK(spaced.zones[1].x[5] == 192 + 192 - 64 + 64 + 64);
+
+    // Too few control values, and no points.
+    for (const int selector : {0, 1, 3}) {
+        CHECK(StrokeMachine(outline, {1, 3}, 1).run({PUSHB, selector, AA}) == 0);
+        CHECK(StrokeMachine({}, {}, 1).run({PUSHB, selector, AA}) == 0);
+    }
+}
+
+TEST_CASE("exceptions for contours, runs, edges and compressed ones") {
+    const Points outline{{0, 0}, {0, 64}, {64, 64}, {0, 128}, {128, 0}, {0, 256}};
+    // At 12 pixels an em 0x3F is a pixel; 0x20 is for another size.
+    const struct {
+        const char* name;
+        Code code;
+        Values moved;
+    } cases[] = {
+        {"contour", {PUSHB + 4, 0x20, 0x3F, 2, 5, 1, 0xA7}, {0, 0, 0, 0, 64, 64}},
+        {"contour of another range", {PUSHB + 3, 0x3F, 1, 5, 1, 0xA8}, {0, 0, 0, 0, 0, 0}},
+        {"contour, out of order", {PUSHB + 4, 0x40, 0x3F, 2, 5, 1, 0xA7}, {0, 0, 0, 0, 0, 0}},
+        {"contour, counts too high", {PUSHB + 1, 99, 99, 0xA7}, {0, 0, 0, 0, 0, 0}},
+        {"run", {PUSHB + 2, 0x3F, 1, 1, 0xAA}, {64, 64, 0, 0, 0, 0}},
+        {"edge", {PUSHB + 2, 0x3F, 1, 1, 0xAD}, {64, 64, 0, 64, 0, 64}},
+        {"edge off the curve", {PUSHB + 3, 0x3F, 1, 1, 1, 0x80, 0xAD}, {0, 0, 0, 0, 0, 0}},
+        {"two points", deltaStream("01 10  01 111  00100", 12), {8, 0, 0, 8, 0, 0}},
+        {"a run, with the next amount",
+         deltaStream("111  10 001 010  01 10  00100", 12),
+         {0, 0, -8, -8, 0, -8}},
+        {"five sizes on",
+         deltaStream("01 10  00101 00 110  01 001  110  01 10", 7),
+         {0, 0, 0, 0, 8, 0}},
+        {"short cut",
+         deltaStream("0010000000000000 000 01 111  00100", 3 << 9 | 5, 12 << 10 | 1),
+         {0, 8, 0, 0, 0, 0}},
+        {"beyond points and stack", deltaStream("0011 01 10", 12), {0, 0, 0, 0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        INFO(std::string(c.name));
+        StrokeMachine m(outline, {3, 5}, 1);
+        Code code = c.code;
+        code.insert(code.end(), {0x24, PUSHB, 7, 0x23, WS});  // the depth of the stack
+        CHECK(m.run(code) == 0);
+        CHECK(m.storage[7] == 0);
+        Values moved;
+        for (std::size_t i = 0; i < outline.size(); ++i)
+            moved.push_back(m.points()[i].x - outline[i].x);
+        CHECK(moved == c.moved);
+    }
+    CHECK(Machine(outline).run({0xA7}) == fzenTtErrorProgram);
+}
+
+TEST_CASE("only stroke fonts have the private stretch") {
+    for (const bool isStrokeFont : {false, true}) {
+        StrokeMachine m({}, {}, 1);
+        m.globals.isStrokeFont = isStrokeFont;
+        m.globals.uniform = false;
+        m.globals.stretchX = m.globals.relScaleX = 0x10000;
+        m.globals.stretchY = m.globals.relScaleY = 0x4000;
+        // Control value 2, 200, along the diagonal.
+        CHECK(m.run({PUSHW + 1, 0x2D, 0x41, 0x2D, 0x41, 0x0A, PUSHB + 1, 7, 2, 0x45, WS}) == 0);
+        CHECK(m.storage[7] == (isStrokeFont ? 146 : 125));
+    }
 }

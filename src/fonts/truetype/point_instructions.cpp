@@ -19,7 +19,7 @@ std::int32_t project(const Exec& exec, FzenTtVector v) {
     return fzenTtProject(exec.projection, v);
 }
 
-std::int32_t dualProject(const Exec& exec, FzenTtVector v) {
+std::int32_t fzenTtProjectDual(const Exec& exec, FzenTtVector v) {
     return fzenTtProject(exec.dualProjection, v);
 }
 
@@ -91,18 +91,13 @@ Shift fzenTtShiftGet(const Exec& exec) {
     return shift;
 }
 
-void shiftOne(const Exec& exec, FzenTtZone& zone, std::int32_t point, FzenTtVector travel) {
-    if (zone.has(point))
-        fzenTtMovePoint(exec, zone, point, travel);
-}
-
 // Shifts the points first..last but the reference point.
 void shiftRange(Exec& exec, FzenTtZone& zone, std::int32_t first, std::int32_t last) {
     const Shift shift = fzenTtShiftGet(exec);
     exec.charge((last - first) / 8 + 1);
     for (std::int32_t point = first; point <= last; ++point)
         if (&zone != shift.zone || point != shift.point)
-            shiftOne(exec, zone, point, shift.travel);
+            fzenTtShiftPoints(exec, zone, point, shift.travel);
 }
 
 // ----- Interpolation of a contour's untouched points ---------------------------------------------
@@ -178,18 +173,14 @@ void fzenTtDelta(Exec& exec, int range, Apply apply) {
     const std::int32_t asked = exec.pop();
     const std::int32_t count = std::clamp(asked, 0, exec.stackDepth() / 2);
     exec.sp -= 2 * std::ptrdiff_t{count};
-    const std::int32_t size =
-        fzenTtStretched(exec, exec.globals.ppem) - exec.state.deltaBase - 16 * range;
+    const std::int32_t size = fzenTtDeltaSize(exec, range);
     if (size < 0 || size > 15)
         return;
     exec.charge(count / 8);
     for (std::int32_t i = 0; i < count; ++i) {
         const std::int32_t argument = exec.sp[2 * i];
-        if ((argument & -16) != size << 4)
-            continue;
-        const int step = argument & 15;
-        apply(exec.sp[2 * i + 1],
-              (step < 8 ? step - 8 : step - 7) * 64 >> (exec.state.deltaShift & 31));
+        if ((argument & -16) == size << 4)
+            apply(exec.sp[2 * i + 1], fzenTtDeltaAmount(exec, argument));
     }
 }
 
@@ -278,8 +269,9 @@ void fzenTtMoveDirectRelative(Exec& exec) {
     const FzenTtZone& zp1 = *exec.zp1;
     const bool twilight = exec.isTwilight(&zp0) || exec.isTwilight(&zp1);
     std::int32_t original =
-        twilight ? dualProject(exec, zp1.scaled(point) - zp0.scaled(exec.rp0))
-                 : exec.globals.scale(dualProject(exec, zp1.design(point) - zp0.design(exec.rp0)));
+        twilight
+            ? fzenTtProjectDual(exec, zp1.scaled(point) - zp0.scaled(exec.rp0))
+            : exec.globals.scale(fzenTtProjectDual(exec, zp1.design(point) - zp0.design(exec.rp0)));
     original = fzenTtSingleWidthApply(exec, original);
 
     const std::int32_t compensation = exec.globals.compensation[exec.opcode & 3];
@@ -299,7 +291,7 @@ void fzenTtMoveIndirectRelative(Exec& exec) {
     const FzenTtVector reference = exec.zp0->scaled(exec.rp0);
     if (exec.isTwilight(&zp1))
         placeTwilight(zp1, point, alongProjection(exec, reference, wanted));
-    const std::int32_t original = dualProject(exec, zp1.scaled(point) - reference);
+    const std::int32_t original = fzenTtProjectDual(exec, zp1.scaled(point) - reference);
     if (exec.state.autoFlip && (wanted ^ original) < 0)
         wanted = fzenWrapSubtract(0, wanted);
 
@@ -342,10 +334,10 @@ void fzenTtInterpolatePoints(Exec& exec) {
     const FzenTtVector originalStart = original(*exec.zp0, exec.rp1);
     const std::int32_t range = project(exec, exec.zp1->current(exec.rp2) - start);
     const std::int32_t originalRange =
-        dualProject(exec, original(*exec.zp1, exec.rp2) - originalStart);
+        fzenTtProjectDual(exec, original(*exec.zp1, exec.rp2) - originalStart);
     forLoopPoints(exec, [&](std::int32_t point) {
         FzenTtZone& zone = *exec.zp2;
-        std::int32_t distance = dualProject(exec, original(zone, point) - originalStart);
+        std::int32_t distance = fzenTtProjectDual(exec, original(zone, point) - originalStart);
         if (originalRange)
             distance = cmnFixMulDiv(range, distance, originalRange);
         else if (!twilight)
@@ -357,15 +349,14 @@ void fzenTtInterpolatePoints(Exec& exec) {
 
 void fzenTtShiftPoint(Exec& exec) {
     const Shift shift = fzenTtShiftGet(exec);
-    forLoopPoints(exec,
-                  [&](std::int32_t point) { shiftOne(exec, *exec.zp2, point, shift.travel); });
+    forLoopPoints(
+        exec, [&](std::int32_t point) { fzenTtShiftPoints(exec, *exec.zp2, point, shift.travel); });
 }
 
 void fzenTtShiftPixels(Exec& exec) {
-    const std::int32_t amount = exec.pop();
-    const FzenTtVector travel{fzenTtAlong(amount, exec.freedom.vector.x),
-                              fzenTtAlong(amount, exec.freedom.vector.y)};
-    forLoopPoints(exec, [&](std::int32_t point) { shiftOne(exec, *exec.zp2, point, travel); });
+    const FzenTtVector travel = fzenTtAlongFreedom(exec, exec.pop());
+    forLoopPoints(exec,
+                  [&](std::int32_t point) { fzenTtShiftPoints(exec, *exec.zp2, point, travel); });
 }
 
 void fzenTtShiftContour(Exec& exec) {
@@ -373,8 +364,7 @@ void fzenTtShiftContour(Exec& exec) {
     FzenTtZone& zone = *exec.zp2;
     if (contour < 0 || contour >= zone.contourCount)
         return;
-    shiftRange(exec, zone, contour ? zone.contourEnds[contour - 1] + 1 : 0,
-               zone.contourEnds[contour]);
+    shiftRange(exec, zone, zone.contourStart(contour), zone.contourEnds[contour]);
 }
 
 void fzenTtShiftZone(Exec& exec) {
@@ -403,7 +393,7 @@ void fzenTtInterpolateUntouched(Exec& exec) {
 
 void fzenTtGetCoordinate(Exec& exec) {
     const std::int32_t point = exec.pop();
-    exec.push(exec.opcode & 1 ? dualProject(exec, exec.zp2->scaled(point))
+    exec.push(exec.opcode & 1 ? fzenTtProjectDual(exec, exec.zp2->scaled(point))
                               : project(exec, exec.zp2->current(point)));
 }
 
@@ -421,7 +411,7 @@ void fzenTtMeasureDistance(Exec& exec) {
     const std::int32_t p1 = exec.pop();
     const std::int32_t p2 = exec.pop();
     exec.push(exec.opcode & 1 ? project(exec, exec.zp0->current(p2) - exec.zp1->current(p1))
-                              : exec.globals.scale(dualProject(
+                              : exec.globals.scale(fzenTtProjectDual(
                                     exec, exec.zp0->design(p2) - exec.zp1->design(p1))));
 }
 

@@ -267,6 +267,14 @@ void fzenTtScaleEnter(FzenTtFont& font, FzenTtFit fit) {
     globals.ppem = globals.pointSize = static_cast<std::uint16_t>(rounded);
     globals.ppem16 = whole ? static_cast<std::int32_t>(rounded << 16) : font.size.scale;
     globals.scale = makeScale(globals.ppem16, font.unitsPerEm);
+
+    const auto axisScale = [whole](std::int32_t a, std::int32_t b) {
+        return whole ? fzenWrapAdd(largest(a, b), one / 2) & -one : largest(a, b);
+    };
+    const FzenTtMatrix& m = font.size.device;
+    const std::int32_t x = axisScale(m.xx, m.xy), y = axisScale(m.yx, m.yy);
+    globals.relScaleX = x < y ? cmnFixDiv(x, y, 16) : one;
+    globals.relScaleY = y < x ? cmnFixDiv(y, x, 16) : one;
     fzenTtSpaceEnter(font, font.size.space);
 }
 

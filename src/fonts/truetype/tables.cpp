@@ -16,10 +16,10 @@ constexpr std::uint32_t tagOf(const char (&name)[5]) {
 }
 
 constexpr std::uint32_t tags[fzenTtTableCount] = {
-    tagOf("head"), tagOf("hhea"), tagOf("loca"), tagOf("maxp"), tagOf("cvt "),
-    tagOf("prep"), tagOf("hmtx"), tagOf("cmap"), tagOf("fpgm"), tagOf("OS/2"),
-    tagOf("post"), tagOf("PCLT"), tagOf("name"), tagOf("vhea"), tagOf("vmtx"),
-    tagOf("glyf"), tagOf("CFF "), tagOf("GSUB"), tagOf("EBLC"), tagOf("EBDT"),
+    tagOf("head"), tagOf("hhea"), tagOf("loca"), tagOf("maxp"), tagOf("cvt "), tagOf("prep"),
+    tagOf("hmtx"), tagOf("cmap"), tagOf("fpgm"), tagOf("OS/2"), tagOf("post"), tagOf("PCLT"),
+    tagOf("name"), tagOf("vhea"), tagOf("vmtx"), tagOf("glyf"), tagOf("CFF "), tagOf("GSUB"),
+    tagOf("EBLC"), tagOf("EBDT"), tagOf("nstk"),
 };
 
 std::uint32_t directoryOffset(const FzenTtBytes& file, std::uint16_t face) {

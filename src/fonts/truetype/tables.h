@@ -30,6 +30,7 @@ enum FzenTtTableIndex {
     fzenTtGsub,
     fzenTtEblc,
     fzenTtEbdt,
+    fzenTtNstk,
     fzenTtTableCount
 };
 

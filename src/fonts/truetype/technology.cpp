@@ -1,5 +1,8 @@
 #include "fonts/truetype/technology.h"
 
+#include <algorithm>
+#include <bit>
+
 #include "fonts/core/context.h"
 #include "fonts/truetype/embedded_bitmap.h"
 #include "fonts/truetype/font.h"
@@ -14,6 +17,25 @@ bool isIn(std::uint16_t value, std::uint16_t first, std::uint16_t last) {
     return value >= first && value <= last;
 }
 
+// Ordinary glyph data has format 0; stroke fonts have their own ones.
+void readGlyphFormat(FzenTtFont& header, std::uint16_t format) {
+    if (isIn(format, 0x0200, 0x02FF) || isIn(format, 0x0602, 0x06FF)) {
+        if (format != 0x0202 && format != 0x0602)
+            throw FzenFailure{fzenTtErrorGlyphFormat};
+        header.formatClass = FzenTtClass::compact;
+        const FzenTtBytes& maxp = header.tables.need(fzenTtMaxp);
+        const unsigned components = maxp.has(28, 2) ? maxp.u16(28) : 0;
+        header.locationBits =
+            static_cast<std::uint8_t>(std::bit_width(header.tables[fzenTtGlyf].size + 1));
+        header.componentCountBits =
+            static_cast<std::uint8_t>(std::bit_width(std::max(components, 1u)));
+    } else if (format == 0x9654 || format == 0x9655) {
+        header.formatClass = FzenTtClass::strokes;
+    }
+    header.isDrawable = format != 0x0202 && format != 0x9654;
+    header.globals.isStrokeFont = header.isStrokeFont();
+}
+
 // What the tables say about the whole font.
 FzenTtFont readHeader(const FzenTtTables& tables) {
     FzenTtFont header{};
@@ -25,12 +47,7 @@ FzenTtFont readHeader(const FzenTtTables& tables) {
     header.wholePixels = head.u16(16) & 8;
     header.longLocations = head.u16(50) != 0;
 
-    // Ordinary glyph data has format 0; stroke fonts have their own ones.
-    const std::uint16_t format = head.u16(52);
-    const bool compact = isIn(format, 0x0200, 0x02FF) || isIn(format, 0x0602, 0x06FF);
-    if (compact && format != 0x0202 && format != 0x0602)
-        throw FzenFailure{fzenTtErrorGlyphFormat};
-    header.isStrokeFont = compact || format == 0x9654 || format == 0x9655;
+    readGlyphFormat(header, head.u16(52));
 
     const FzenTtBytes& hhea = tables.need(fzenTtHhea);
     header.horizontalCount = hhea.u16(34);
@@ -86,7 +103,8 @@ std::uint16_t fzenTtSetTransform(FzenContext&, FzenFont& font, std::int32_t m00,
 }
 
 std::uint16_t fzenTtGlyphSelect(FzenContext& context, FzenFont& object, std::uint32_t code) {
-    const FzenTtFont& font = *object.truetype;
+    FzenTtFont& font = *object.truetype;
+    font.code = code;
     if (const std::uint16_t error = fzenTtGlyphIndexGet(context, font, code, object.glyphIndex))
         return error;
     if (context.selected.flags & fzenFlagVertical) {

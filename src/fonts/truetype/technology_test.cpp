@@ -67,7 +67,7 @@ TEST_CASE("fonts that cannot be opened") {
     };
     CHECK(with("head", 12, 0) == fzenTtErrorHead);
     CHECK(with("head", 52, 0x0203) == fzenTtErrorGlyphFormat);
-    CHECK(with("head", 52, 0x9655) == fzenTtErrorStrokeFont);
+    CHECK(with("head", 52, 0x9654) == fzenTtErrorStrokeFont);
     CHECK(with("hhea", 34, 0) == fzenTtErrorOutside);
 
     FontFile font = oneGlyph().pack();

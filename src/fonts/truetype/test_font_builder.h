@@ -51,14 +51,15 @@ struct FontBuilder {
         tables["maxp"].words({1, 0, 0, 50, 10, 50, 10, 2, 4, 4, 4, 1, 20, 100, 4, 2});
     }
 
-    // One contour; its program may be empty.
-    void addGlyph(const std::vector<DesignPoint>& points, const FontBytes& program = {}) {
+    // One contour, or more with the last points of those before the last; the program may be empty.
+    void addGlyph(const std::vector<DesignPoint>& points, const FontBytes& program = {},
+                  std::initializer_list<int> ends = {}) {
         int xMin = points[0].x;
         for (const DesignPoint& point : points)
             xMin = std::min(xMin, point.x);
         FontBytes glyph;
-        glyph.words({1, xMin, 0, 0, 0, static_cast<int>(points.size()) - 1,
-                     static_cast<int>(program.size())});
+        glyph.words({static_cast<int>(ends.size()) + 1, xMin, 0, 0, 0}).words(ends);
+        glyph.words({static_cast<int>(points.size()) - 1, static_cast<int>(program.size())});
         glyph.add(program);
         for (const DesignPoint& point : points)
             glyph.u8(point.onCurve);
