@@ -62,8 +62,11 @@ class Search {
     }
 
     const Vector& run() {
-        constexpr int kIterations = 1000;
-        for (int k = 0; k < kIterations && at_.error > limits_.residual && iterate(); k++) {
+        // An iteration that goes well asks the model a few times, one that does not some hundred.
+        constexpr int kIterations = 1000, kCalls = 20000;
+        for (int k = 0; k < kIterations && calls_ < kCalls; k++) {
+            if (!(at_.error > limits_.residual) || !iterate())
+                break;
         }
         return at_.x;
     }
@@ -72,6 +75,7 @@ class Search {
     Point evaluate(Vector x) const {
         std::vector<float> outputs(inverse_.targets);
         inverse_.model(toFloats(x), outputs);
+        calls_++;
         Vector residuals(outputs.size());
         for (size_t k = 0; k < outputs.size(); k++)
             residuals[k] = double(targets_[k]) - outputs[k];
@@ -244,6 +248,7 @@ class Search {
     const CmmLmInverse& inverse_;
     const CmmLmTolerances& limits_;
     std::span<const float> targets_;
+    mutable int calls_ = 0;
     Point at_;
     double damping_;
     std::optional<double> keptLength_;

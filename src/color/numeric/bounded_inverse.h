@@ -28,7 +28,7 @@ CmmStatus CmmLmInverseCreate(CmmLmInverse& inverse, CmmLmInverse::Model model, s
                              std::span<const float> lower, std::span<const float> upper,
                              const CmmLmTolerances& tolerances = {});
 
-// The local minimum of the squared error that 1000 iterations at most reach from `start`; always
+// The local minimum of the squared error that a bounded number of steps reach from `start`; always
 // within the bounds. The model is also asked for points a little above an upper bound. Requires
 // as many targets as the model has outputs, and a start with all its inputs.
 std::vector<float> CmmLmInverseEval(const CmmLmInverse& inverse, std::span<const float> targets,

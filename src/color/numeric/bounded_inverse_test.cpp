@@ -57,7 +57,7 @@ TEST_CASE("the search finds the minimum within the bounds, and ends") {
         CHECK(std::abs(found[0] - test.expected[0]) <= test.tolerance);
         CHECK(std::abs(found[1] - test.expected[1]) <= test.tolerance);
         CHECK(outside == 0);
-        CHECK(calls < 20000);
+        CHECK(calls < 2000);
     }
     CmmLmInverse inverse;
     CHECK(CmmLmInverseCreate(inverse, {}, 2, Pair{0, 2}, Pair{1, 1}) == CMM_INVALID);
