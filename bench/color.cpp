@@ -3,11 +3,13 @@
 // Images are a photograph's mixture: soft ramps under noise.
 
 #include <cstring>
+#include <ctime>
 #include <random>
 #include <vector>
 
 #include "color/core/entry.h"
 #include "color/kernels/frame.h"
+#include "color/printer/test_charts.h"
 #include "measure.h"
 #include "platform/resources.h"
 
@@ -25,10 +27,10 @@ CmmProfilePtr profile(const char16_t* name) {
     return loaded;
 }
 
-CmmWorldPtr makeWorld(const CmmProfilePtr& from, const CmmProfilePtr& to) {
+CmmWorldPtr makeWorld(const CmmProfilePtr& from, const CmmProfilePtr& to, uint32_t flags = 0) {
     const CmmProfilePtr profiles[] = {from, to};
     CmmWorldPtr world;
-    if (CmmWorldLoad(world, profiles, {}, 0) != 0)
+    if (CmmWorldLoad(world, profiles, {}, flags) != 0)
         std::abort();
     return world;
 }
@@ -65,6 +67,29 @@ void measure(const char* what, const CmmWorld& world) {
     report(threads, threaded, "Mpixel/s", threaded / single, "one thread");
 }
 
+// A printer that is described by 1617 measurements, beside one that has tables.
+void measureModels(const CmmProfilePtr& srgb, const CmmProfilePtr& swop) {
+    const std::string document = cmykDocument(offsetPress().samples);
+    const std::vector<uint8_t> bytes(document.begin(), document.end());
+    CmmProfilePtr press;
+    if (CmmProfileLoadMemory(press, {bytes, {}}) != 0)
+        std::abort();
+    measure("CMYK to CMYK, measured printer", *makeWorld(press, press, CMM_FLAG_WCS));
+
+    const double tables = bestSeconds([&] { makeWorld(swop, swop); });
+    const auto build = [&](const char* what, const CmmProfilePtr& from, const CmmProfilePtr& to) {
+        const double seconds = bestSeconds([&] { makeWorld(from, to, CMM_FLAG_WCS); });
+        report(what, seconds * 1e3, "ms", seconds / tables, "SWOP to SWOP");
+        const std::clock_t start = std::clock();
+        makeWorld(from, to, CMM_FLAG_WCS);
+        const double spent = double(std::clock() - start) / CLOCKS_PER_SEC;
+        report("  processor time of all threads", spent * 1e3, "ms", spent / seconds, "that");
+    };
+    build("building measured printer to sRGB", press, srgb);
+    build("building sRGB to measured printer", srgb, press);
+    build("building measured printer to itself", press, press);
+}
+
 }  // namespace
 
 int main() {
@@ -76,4 +101,5 @@ int main() {
 
     const double seconds = bestSeconds([&] { makeWorld(srgb, swop); });
     std::printf("%-44s %10.1f ms\n", "building sRGB to SWOP", seconds * 1e3);
+    measureModels(srgb, swop);
 }

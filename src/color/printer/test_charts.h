@@ -36,6 +36,23 @@ inline CmmWcsDevice offsetPress() {
     return device;
 }
 
+// The WCS document of a CMYK printer with these measurements.
+inline std::string cmykDocument(const CmmSampleSet& samples) {
+    std::ostringstream text;
+    text << "<cdm:ColorDeviceModel><cdm:CMYKPrinterDevice><cdm:MeasurementData><cdm:ColorCube>";
+    for (size_t row = 0; row < samples.rows(); row++) {
+        text << "<cdm:Sample><cdm:CMYK";
+        for (size_t ink = 0; ink < 4; ink++)
+            text << ' ' << "CMYK"[ink] << "='" << samples.device(row)[ink] / 2.55 << "'";
+        text << "/><cdm:CIEXYZ";
+        for (size_t c = 0; c < 3; c++)
+            text << ' ' << "XYZ"[c] << "='" << samples.xyz(row)[c] / 1.275 << "'";
+        text << "/></cdm:Sample>";
+    }
+    text << "</cdm:ColorCube></cdm:MeasurementData></cdm:CMYKPrinterDevice></cdm:ColorDeviceModel>";
+    return text.str();
+}
+
 // Cyan, magenta, yellow, orange, green, violet, red and black, as far as there are amounts, each a
 // filter over white paper.
 inline CmmTriple filteredPaper(std::span<const float> amounts) {
