@@ -127,21 +127,6 @@ struct ImxMemPool {
             firstMap &= ~(1u << at.first);
     }
 
-    // The first block of the given class or the next one above it that holds any.
-    Block* findAtLeast(SizeClass at) const {
-        if (at.first >= firstLevels)
-            return nullptr;
-        uint32_t second = secondMaps[at.first] & (~0u << at.second);
-        if (!second) {
-            const uint32_t first = firstMap & (~1u << at.first);
-            if (!first)
-                return nullptr;
-            at.first = std::countr_zero(first);
-            second = secondMaps[at.first];
-        }
-        return heads[at.first][std::countr_zero(second)];
-    }
-
     // The class below the search class may hold blocks between the request and its rounded size.
     Block* findBelow(SizeClass at, size_t size) const {
         if (at.second) {
@@ -207,13 +192,28 @@ ImxMemPool* ImxPoolCreate(void* area, size_t size) noexcept {
     return pool;
 }
 
+// The first block of the given class or the next one above it that holds any.
+static Block* ImxPoolFindList(const ImxMemPool& pool, SizeClass at) {
+    if (at.first >= firstLevels)
+        return nullptr;
+    uint32_t second = pool.secondMaps[at.first] & (~0u << at.second);
+    if (!second) {
+        const uint32_t first = pool.firstMap & (~1u << at.first);
+        if (!first)
+            return nullptr;
+        at.first = std::countr_zero(first);
+        second = pool.secondMaps[at.first];
+    }
+    return pool.heads[at.first][std::countr_zero(second)];
+}
+
 void* ImxPoolAlloc(size_t size, ImxMemPool* pool) noexcept {
     size_t payload = payloadFor(size);
     if (!payload)
         return nullptr;
     size_t rounded = payload;
     const SizeClass at = searchClass(rounded);
-    Block* block = pool->findAtLeast(at);
+    Block* block = ImxPoolFindList(*pool, at);
     if (block)
         payload = rounded;
     else

@@ -134,7 +134,7 @@ bool xmlNamespaceHash::scopePop() noexcept {
     const Scope scope = scopes_.back();
     scopes_.pop_back();
     while (mappings_.size() > scope.mappings) {
-        const Mapping& last = mappings_.back();
+        const scopeTrack& last = mappings_.back();
         buckets_[last.hash & (buckets_.size() - 1)] = last.nextInBucket;
         latest_[last.ns->id()] = last.sameNamespace;
         mappings_.pop_back();
@@ -155,7 +155,11 @@ bool xmlNamespaceHash::addMap(std::u16string_view prefix, const xmlNamespace* ns
 const xmlNamespace* xmlNamespaceHash::addMap(std::u16string_view prefix,
                                              std::u16string_view uri) noexcept {
     const xmlNamespace* ns = table_->add(uri);
-    return ns && addMap(prefix, ns) ? ns : nullptr;
+    if (!ns || addMap(prefix, ns))
+        return ns;
+    cmnErrorLog::Add(11, 6, cmnRecord, "xmlNamespaceHash::addMap",
+                     "Mapping from namespace reference failed; uri: %ls", xmlExcerpt(uri));
+    return nullptr;
 }
 
 void xmlNamespaceHash::add(std::u16string_view prefix, const xmlNamespace* ns) {

@@ -158,7 +158,7 @@ class xmlNamespaceHash {
   private:
     static constexpr uint32_t none = 0xFFFFFFFF;
 
-    struct Mapping {
+    struct scopeTrack {
         const xmlNamespace* ns;
         uint32_t prefixAt;  // into prefixes_
         uint32_t prefixLength;
@@ -173,7 +173,7 @@ class xmlNamespaceHash {
     template <class T>
     using Vector = std::vector<T, cmnAllocator<T>>;
 
-    std::u16string_view prefixOf(const Mapping& mapping) const noexcept {
+    std::u16string_view prefixOf(const scopeTrack& mapping) const noexcept {
         return {prefixes_.data() + mapping.prefixAt, mapping.prefixLength};
     }
     uint32_t latestOf(const xmlNamespace* ns) const noexcept {
@@ -184,7 +184,7 @@ class xmlNamespaceHash {
     void rehash(size_t buckets);
 
     xmlNamespaceTbl* table_;
-    Vector<Mapping> mappings_;  // in order of declaration
+    Vector<scopeTrack> mappings_;  // in order of declaration
     Vector<char16_t> prefixes_;
     Vector<Scope> scopes_;
     Vector<uint32_t> buckets_;  // by prefix: the latest mapping; a power of two

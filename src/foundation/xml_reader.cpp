@@ -293,7 +293,7 @@ uint32_t xmlReader::startTag(char16_t* begin, char16_t* end, xmlConsumer& consum
 uint32_t xmlReader::endTag(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context) {
     constexpr const char* location = "xmlReader::parse";
     if (namespaces_.scopeCount() <= 1) {
-        return fail(codeFormat, location, "%ls[%u]: Element close without an open element");
+        return fail(codeFormat, location, "%ls[%u]: Failed to pop element scope");
     }
     if (!parseElement(begin, end)) {
         return fail(codeFormat, location, "%ls[%u]: Failed to parse element close");

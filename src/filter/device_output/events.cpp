@@ -378,10 +378,10 @@ uint32_t hintsOf(xamlFixedPage& root, bool withLargeObjects) {
     return hints;
 }
 
-using Objects = std::vector<IMO_OBJECT, cmnAllocator<IMO_OBJECT>>;
+}  // namespace
 
 // Shapes and texts in the order in which they are drawn.
-Objects objectsOf(xamlFixedPage& root) {
+rovOut::Objects rovOut::createObjectInfo(xamlFixedPage& root) {
     Objects objects;
     for (xamlIterator i(root); i.current(); i.next()) {
         xamlElement& element = *i.current();
@@ -403,8 +403,6 @@ Objects objectsOf(xamlFixedPage& root) {
     return objects;
 }
 
-}  // namespace
-
 bool rovOut::sideBegin(xpsPage& page, ptTicket* ticket, bool color, cmnRectInt& rect) {
     const ImoFunctionTable& functions = module_.functions;
     rect = sideRect(rect);
@@ -421,7 +419,7 @@ bool rovOut::sideBegin(xpsPage& page, ptTicket* ticket, bool color, cmnRectInt& 
     }
     Objects objects;
     if (wantsObjectInfo() && page.root())
-        objects = objectsOf(*page.root());
+        objects = createObjectInfo(*page.root());
     info.objects = objects.empty() ? nullptr : objects.data();
     if (page.root())
         info.hints = hintsOf(*page.root(), wants(IMO_OPTION_LARGEOBJ_HINTS));

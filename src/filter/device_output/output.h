@@ -18,6 +18,7 @@ class cfgBase;
 class cmnProgress;
 class cmnStream;
 class ptDeviceData;
+class xamlFixedPage;
 
 // A device module that was started; it ends with this object.
 class rovModule {
@@ -151,6 +152,7 @@ class rovOut : public pntOut {
         uint32_t value = 0;
     };
     using Bytes = std::vector<uint8_t, cmnAllocator<uint8_t>>;
+    using Objects = std::vector<IMO_OBJECT, cmnAllocator<IMO_OBJECT>>;
 
     bool can(uint32_t caps) const { return caps_ & caps; }
     bool wants(uint32_t options) const { return options_ & options; }
@@ -193,6 +195,7 @@ class rovOut : public pntOut {
     IMO_SHEETINFO sheetInfo(const xpsPage& page, uint32_t copies) const;
     cmnRectInt sideRect(const cmnRectInt& content);
     void adjustRect(cmnRectInt& rect);
+    static Objects createObjectInfo(xamlFixedPage& root);
     bool drawBlankSide(xpsPage& page, ptTicket* ticket);
 
     cmnStream& data_;

@@ -64,10 +64,16 @@ bool sameMedia(const IMO_SIDEENTRY& a, const IMO_SIDEENTRY& b) {
            a.mediaSize[1] == b.mediaSize[1] && mediaTypeOf(a) == mediaTypeOf(b);
 }
 
-bool isOn(const ptTicket* ticket) {
-    const auto* const front = ticket ? ticket->get<ptPageForceFront>() : nullptr;
-    return front && front->code() == ptForceFrontSide;
-}
+// A ticket and the media that the module wants in it.
+struct rovModTicketKey_t {
+    uint32_t sequence;  // 0: no ticket
+    uint16_t inputBin;
+    uint32_t copies, width, height;
+    std::string_view mediaType;
+
+    auto operator<=>(const rovModTicketKey_t&) const = default;
+};
+using rovModTicketMap = std::map<rovModTicketKey_t, cmnRef<ptTicket>>;
 
 class SideOrder {
   public:
@@ -86,8 +92,6 @@ class SideOrder {
     xpsSideQueue arrange(const Entries& answer);
 
   private:
-    using Key = std::tuple<uint32_t, uint16_t, uint32_t, uint32_t, uint32_t, std::string_view>;
-
     cmnRef<ptTicket> ticketFor(const IMO_SIDEENTRY& entry, const xpsPage* page);
     void append(cmnRef<xpsPage> page) {
         order_.push_back(std::move(page));
@@ -109,7 +113,7 @@ class SideOrder {
 
     xpsSideQueue order_;
     bool isBack_ = false;  // the face that comes next
-    std::map<Key, cmnRef<ptTicket>> changed_;
+    rovModTicketMap changed_;
 };
 
 void SideOrder::collect(xpsSideQueue& sides) {
@@ -118,7 +122,7 @@ void SideOrder::collect(xpsSideQueue& sides) {
         if (page.has(xpsPageBlank) && !page.has(xpsPageFrontCover | xpsPageBackCover))
             continue;
         // The module decides what is a front.
-        if (isOn(page.ticket())) {
+        if (xpsStartsSheet(page, page.ticket())) {
             page.setTicket(backTickets_
                                .get(page.ticket(), package_,
                                     [](ptTicket& own) { return own.pageForceFrontSet(false); })
