@@ -14,6 +14,7 @@
 #include "package/relationship_types.h"
 #include "platform/file.h"
 #include "platform/system.h"
+#include "platform/thread.h"
 #include "xps/test_document.h"
 
 namespace {
@@ -285,5 +286,48 @@ TEST_CASE("print tickets reach modules that want them") {
             CAPTURE(line);
             CHECK(!line.substr(at).starts_with("ticket=0"));
         }
+    }
+}
+
+// The depth grows until it is refused, so that the deepest page that is taken is drawn.
+TEST_CASE("nesting that the caller's stack cannot hold is refused") {
+    const std::string shape = "<Path Fill='#80FF0000' Data='M 0,0 h 9 v 9 z'/>";
+    const std::string brush =
+        "<VisualBrush Opacity='0.99' TileMode='Tile' Viewbox='0,0,9,9' Viewport='0,0,8.9,9' "
+        "ViewboxUnits='Absolute' ViewportUnits='Absolute'><VisualBrush.Visual>";
+    const struct {
+        std::string begin, end;
+        size_t stack;
+        int enough, step;
+    } cases[] = {
+        {"<Canvas Opacity='0.999'>" + shape, "</Canvas>", 512 << 10, 20, 4},
+        {"<Canvas Opacity='0.999'>" + shape, "</Canvas>", 2 << 20, 250, 50},
+        {"<Canvas Opacity='0.999'>" + shape, "</Canvas>", 8 << 20, 995, 995},
+        {"<Path Opacity='0.99' Fill='#00FF00' Data='M 0,0 h 9 v 9 z'><Path.OpacityMask>" + brush,
+         "</VisualBrush.Visual></VisualBrush></Path.OpacityMask></Path>", 512 << 10, 4, 1},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.stack);
+        std::string events;
+        const auto prints = [&](int depth) {
+            std::string content = shape;
+            for (int i = 0; i < depth; ++i)
+                content = c.begin + content + c.end;
+            TestDocument document({1});
+            document.parts["1/1.fpage"] = pageXml(content, 16, 16);
+            Job job(makeArchive(document.parts));
+            bool good = false;
+            platformThread thread;
+            REQUIRE(thread.start([&] { good = job.run(); }, c.stack));
+            thread.join();
+            events = job.events;
+            return good;
+        };
+        int depth = 0;
+        while (prints(depth + c.step))
+            depth += c.step;
+        CHECK(depth >= c.enough);
+        CHECK(events.find("nested too deeply") != std::string::npos);
+        CHECK(!prints(std::max(995, 2 * depth)));
     }
 }

@@ -21,6 +21,7 @@
 #include "markup/extent.h"
 #include "markup/factory.h"
 #include "markup/path/path.h"
+#include "markup/stack_room.h"
 #include "package/markup_compatibility.h"
 #include "tree/attributes.h"
 
@@ -283,6 +284,7 @@ class Parser final : public xmlConsumer {
     xamlStParse walker_;
     xamlDictionaryPart* const dictionaryPart_;
     const bool headerOnly_;
+    const xamlStackRoom stack_;
     std::vector<Frame> frames_;
     cmnRef<xamlNode> root_;  // once it has ended
     xamlGradientStops stops_;
@@ -369,6 +371,8 @@ uint32_t Parser::beginProperty(uint32_t state, const xmlAttributes& attributes) 
 }
 
 uint32_t Parser::beginContent(uint32_t state, const xmlAttributes& attributes) {
+    if (frames_.size() >= stack_.depth())  // what is built must be measured and freed
+        return refuseStart("%ls[%u]: Elements are nested too deeply; limit: %u", stack_.depth());
     const Element& element = kElements[state];
     Frame& above = frames_.back();
     const Element& parent = kElements[above.state];
@@ -544,6 +548,8 @@ bool Parser::isWithinLimits(xamlNode& node) {
     if (extent.depth > xamlFactory::maxDepth) {
         refuseEnd("%ls[%u]: Elements are nested too deeply; limit: %u",
                   uint32_t{xamlFactory::maxDepth});
+    } else if (const uint32_t room = stack_.depth(extent.brushDepth); extent.depth > room) {
+        refuseEnd("%ls[%u]: Elements are nested too deeply; limit: %u", room);
     } else if (extent.brushDepth > xamlFactory::maxBrushDepth) {
         refuseEnd("%ls[%u]: Visual brushes are nested too deeply; limit: %u",
                   uint32_t{xamlFactory::maxBrushDepth});

@@ -75,6 +75,10 @@ class IPrintPipelineProgressReport : public IUnknown {
 };
 
 // ShutdownOperation may come from another thread while StartOperation runs.
+//
+// The job runs on the thread that calls StartOperation, which needs a stack of at least 512 KB.
+// Pages that nest as deeply as any may (1000 elements, 64 visual brushes among them) need 8 MB.
+// With less, the limit is lower: a page beyond it fails with "Elements are nested too deeply".
 class IPrintPipelineFilter : public IUnknown {
   public:
     static constexpr GUID id = platformPipelineId(9);

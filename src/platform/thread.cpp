@@ -30,6 +30,30 @@ bool platformEvent::wait(uint32_t milliseconds) {
     return true;
 }
 
+namespace {
+
+struct Stack {
+    Stack() {
+        pthread_attr_t attributes;
+        if (pthread_getattr_np(pthread_self(), &attributes) != 0)
+            return;
+        pthread_attr_getstack(&attributes, &lowest, &size);
+        pthread_attr_destroy(&attributes);
+    }
+
+    void* lowest = nullptr;
+    size_t size = 0;
+};
+
+}  // namespace
+
+size_t platformStackLeft() {
+    thread_local const Stack stack;  // for the first thread the system has to read a file
+    const size_t left = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) -
+                        reinterpret_cast<uintptr_t>(stack.lowest);
+    return left <= stack.size ? left : SIZE_MAX;
+}
+
 struct platformThread::Run {
     std::function<void()> function;
     platformEvent ended{true};

@@ -30,6 +30,10 @@ class platformEvent {
     bool signalled_;
 };
 
+// The bytes of the calling thread's stack that are not in use; SIZE_MAX when the system doesn't
+// tell.
+size_t platformStackLeft();
+
 // One thread with a stack of a chosen size. The destructor waits for its end.
 class platformThread {
   public:
