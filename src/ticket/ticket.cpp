@@ -370,6 +370,7 @@ bool ptTicket::featureOptionNameGet(const xmlName_t& feature, xmlName_t* option)
 template <class Setting, class... Args>
 bool ptTicket::replace(Args&&... args) noexcept try {
     settings_[Setting::slot] = std::make_unique<Setting>(std::forward<Args>(args)...);
+    ++revision_;
     dropUnusedParameters();
     return true;
 } catch (const std::exception& failure) {
@@ -379,6 +380,7 @@ bool ptTicket::replace(Args&&... args) noexcept try {
 template <class Setting>
 bool ptTicket::remove() noexcept try {
     settings_[Setting::slot].reset();
+    ++revision_;
     dropUnusedParameters();
     return true;
 } catch (const std::exception& failure) {

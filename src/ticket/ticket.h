@@ -39,6 +39,8 @@ class ptTicket : public opcPartManaged {
 
     // No other ticket of the process has this number: the key for what is remembered about one.
     uint32_t sequence() const noexcept { return sequence_; }
+    // Counts the settings that were put in, replaced or removed since the ticket was made.
+    uint32_t revision() const noexcept { return revision_; }
     uint32_t scope() const noexcept { return scope_; }
     // To be called before load by everything that refers to the ticket; the lowest number counts.
     void lowerScope(uint32_t scope) noexcept { scope_ = scope < scope_ ? scope : scope_; }
@@ -162,6 +164,7 @@ class ptTicket : public opcPartManaged {
     void removeFor(const cfgBase& configuration);
 
     uint32_t sequence_;
+    uint32_t revision_ = 0;
     uint32_t scope_ = ptScopeUnknown;
     bool failed_ = false;
     size_t weight_ = 0;  // about the bytes that the content takes
