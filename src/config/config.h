@@ -92,8 +92,8 @@ struct cfgResolution {
 enum cfgAreaKind : int32_t {
     cfgAreaMargins = 0,     // the page less the printer's margins
     cfgAreaBorderless = 1,  // the whole page
-    cfgAreaOverspray = 2,   // the whole page
-    cfgAreaAlternate = 3,   // the page less the printer's margins
+    cfgAreaOverspray = 2,   // the whole page, or more where the printer says so
+    cfgAreaAlternate = 3,   // the page less the printer's other margins, else the usual ones
 };
 
 class cfgBase {

@@ -162,21 +162,24 @@ std::u16string_view cfgCommon::formToTrayFind(const xmlName_t& mediaSize) const 
     return tray.empty() ? formTrays_.target(mediaSize.text) : tray;
 }
 
-cmnRect cfgCommon::defaultArea(const cmnVec2& size) const noexcept {
-    return {defaultPaperOffsetLeft(), defaultPaperOffsetTop(), size.x - defaultPaperOffsetRight(),
-            size.y - defaultPaperOffsetBottom()};
+cmnRect cfgCommon::defaultArea(const cfgSheet& sheet) const noexcept {
+    return {defaultPaperOffsetLeft(), defaultPaperOffsetTop(),
+            sheet.width - defaultPaperOffsetRight(), sheet.height - defaultPaperOffsetBottom()};
 }
 
-cmnRect cfgCommon::marginArea(const cmnVec2& size, ptTicket*, int32_t) {
-    return margins_.area(size).value_or(defaultArea(size));
+cmnRect cfgCommon::marginArea(const cfgSheet& sheet, ptTicket*) {
+    if (sheet.kind == cfgAreaOverspray)
+        return sheet.whole();
+    return margins_.area({sheet.width, sheet.height}).value_or(defaultArea(sheet));
 }
 
 void cfgCommon::printableArea(const cmnVec2& size, uint32_t orientation, cmnRect* area,
                               ptTicket* ticket, bool rotate, int32_t kind) {
-    if (kind == cfgAreaBorderless || kind == cfgAreaOverspray)
-        *area = {0, 0, size.x, size.y};
-    else if (kind == cfgAreaMargins || kind == cfgAreaAlternate)
-        *area = marginArea(size, ticket, kind);
-    if (rotate && (orientation == 1 || orientation == 3))
-        *area = {area->y0, size.x - area->x1, area->y1, size.x - area->x0};
+    const cfgSheet sheet{size.x, size.y, orientation == 1 || orientation == 3, kind};
+    if (kind == cfgAreaBorderless)
+        *area = sheet.whole();
+    else if (kind == cfgAreaMargins || kind == cfgAreaOverspray || kind == cfgAreaAlternate)
+        *area = marginArea(sheet, ticket);
+    if (rotate && sheet.turned)
+        *area = cfgTurnedArea(*area, size.x);
 }

@@ -8,6 +8,22 @@
 #include "descriptions/tables.h"
 #include "foundation/xml_names.h"
 
+// What a printable area is asked for, besides a ticket.
+struct cfgSheet {
+    float width = 0;  // in 1/96 inch
+    float height = 0;
+    bool turned = false;  // the page lies on it in a landscape orientation
+    int32_t kind = cfgAreaMargins;
+
+    cmnRect whole() const noexcept { return {0, 0, width, height}; }
+    bool operator==(const cfgSheet&) const = default;
+};
+
+// An area of a sheet of that width, after the sheet has been turned by a quarter.
+constexpr cmnRect cfgTurnedArea(const cmnRect& area, float width) noexcept {
+    return {area.y0, width - area.x1, area.y1, width - area.x0};
+}
+
 // The configuration of a printer without a description: every answer has its default. Readers of
 // descriptions derive from it, fill the tables and adopt the values that they find.
 //
@@ -33,10 +49,10 @@ class cfgCommon : public cfgBase {
     std::u16string_view formToTrayFind(const xmlName_t& mediaSize) const;
 
   protected:
-    // Where the printer can print on a page, for cfgAreaMargins and cfgAreaAlternate. The common
-    // form takes the margins of the paper, else the default paper offsets.
-    virtual cmnRect marginArea(const cmnVec2& size, ptTicket* ticket, int32_t kind);
-    cmnRect defaultArea(const cmnVec2& size) const noexcept;
+    // Where the printer can print on the upright sheet, for every kind but cfgAreaBorderless. The
+    // common form takes the margins of the paper, else the default paper offsets.
+    virtual cmnRect marginArea(const cfgSheet& sheet, ptTicket* ticket);
+    cmnRect defaultArea(const cfgSheet& sheet) const noexcept;
 
     // What is stored with the printer and refines a description: memory, fonts, margins. Nothing
     // is done without a printer. Throws cmnException when a value is there but can't be read.
@@ -48,6 +64,7 @@ class cfgCommon : public cfgBase {
     uint32_t physicalMemory() const noexcept { return physicalMemory_; }
 
     cfgNameTable fontSubstitutions_;  // system font to device font
+    cfgNameTable formTrays_;          // form to tray
     cfgDevFontTable deviceFonts_;
     cfgMargins margins_;
 
@@ -71,7 +88,6 @@ class cfgCommon : public cfgBase {
   private:
     uint32_t physicalMemory_;
     cfgNameTable storedFontSubstitutions_;
-    cfgNameTable formTrays_;
 };
 
 // The memory that drawing may take on a machine with so many kilobytes: a tenth, up to a limit.

@@ -4,8 +4,9 @@
 
 #include "config/printer_data.h"
 #include "descriptions/common.h"
+#include "descriptions/gpd/gpd.h"
+#include "descriptions/ppd/ppd.h"
 #include "descriptions/xml.h"
-#include "foundation/failure.h"
 #include "foundation/text.h"
 #include "platform/printer.h"
 #include "platform/spooler.h"
@@ -24,14 +25,9 @@ std::u16string storedText(Read&& read) {
     return text;
 }
 
-bool isDescription(std::u16string_view path) {
-    const std::u16string_view ending = path.substr(path.size() - std::min<size_t>(path.size(), 4));
-    return path.size() > 4 && (cmnEqualNoCase(ending, u".gpd") || cmnEqualNoCase(ending, u".ppd"));
-}
-
-std::unique_ptr<cfgBase> readDescription(std::u16string_view path, const cfgCreationBlock_t&) {
-    throw cmnException("cfgFromFile", "%ls: Printer descriptions of this kind cannot be read yet",
-                       path);
+bool hasEnding(std::u16string_view path, std::u16string_view ending) {
+    return path.size() > ending.size() &&
+           cmnEqualNoCase(path.substr(path.size() - ending.size()), ending);
 }
 
 // The XML file that the printer names, or that its driver has.
@@ -90,8 +86,10 @@ std::u16string cmnPrinterOwnText(platformPrinter* printer, std::u16string_view n
 std::unique_ptr<cfgBase> cfgFromFile(std::u16string_view path, const cfgCreationBlock_t& creation) {
     if (path.empty())
         return std::make_unique<cfgCommon>(creation);
-    if (isDescription(path))
-        return readDescription(path, creation);
+    if (hasEnding(path, u".gpd"))
+        return std::make_unique<cfgGPD>(path, creation);
+    if (hasEnding(path, u".ppd"))
+        return std::make_unique<cfgPPD>(path, creation);
     return std::make_unique<cfgUPDF2>(path, creation);
 }
 
@@ -101,7 +99,7 @@ std::unique_ptr<cfgBase> cfgChoose(const cfgCreationBlock_t& creation,
     if (path.empty()) {
         const bool merged = !mergedDataFile.empty() && mergedDataFile.size() < kPathRoom;
         path = merged ? std::u16string(mergedDataFile) : cmnDriverDataFileGet(creation.printer);
-        if (!isDescription(path))
+        if (!hasEnding(path, u".gpd") && !hasEnding(path, u".ppd"))
             path.clear();  // some other kind of data
     }
     return cfgFromFile(path, creation);
