@@ -5,13 +5,13 @@
 #include "fonts/core/errors.h"
 #include "fonts/core/failure.h"
 
-// The technology's own error numbers, beside those of fonts/core/errors.h.
+// The technology's own error numbers, beside those of fonts/core/errors.h. Each hinting entry of a
+// Type 1 font has its own too, in the tables of type1_private.cpp.
 enum FzenPsError : std::uint16_t {
-    fzenPsErrorToken = 301,      // malformed text, or FontMatrix, in a Type 1 program
-    fzenPsErrorNoPrivate = 303,  // no Private dictionary
-    fzenPsErrorLenIV = 304,  // malformed entry of the Private dictionary; so are 305 to 310, 337,
-                             // 338, 1302 and 1303
-    fzenPsErrorSubrs = 312,  // malformed Subrs, or a subroutine without end
+    fzenPsErrorToken = 301,           // malformed text, or FontMatrix, in a Type 1 program
+    fzenPsErrorNoPrivate = 303,       // no Private dictionary
+    fzenPsErrorLenIV = 304,           // lenIV is no integer
+    fzenPsErrorSubrs = 312,           // malformed Subrs, or a subroutine without end
     fzenPsErrorSubrNumber = 313,      // no subroutine of that number
     fzenPsErrorGlyphData = 314,       // malformed CharStrings, or a charstring without end
     fzenPsErrorGlyphNumber = 315,     // more glyphs than the font said; a CID that its map lacks

@@ -25,7 +25,7 @@ namespace {
 
 using Token = FzenT1Token;
 
-constexpr std::uint32_t mostEntries = 0xFFFF, anyCount = 0x7FFFFFFF;
+constexpr std::uint32_t mostEntries = 0xFFFF;
 
 bool fzenT1IsRD(const Token& token) {
     return token.is("RD") || token.is("-|") || token.is("XD") || token.is("VD");
@@ -45,8 +45,8 @@ enum HintIndex { blueValues, otherBlues, stdHW, stdVW, stemSnapH, stemSnapV, hin
 
 struct HintKey {
     std::string_view name;
-    std::int32_t most;
-    std::uint16_t error, perMasterError;
+    std::int32_t most;                    // values
+    std::uint16_t error, perMasterError;  // when either form is malformed
     bool isBlended;
 };
 
@@ -166,11 +166,11 @@ class Reader {
         else if (key == "Subrs" && !dictionary && !type1.subrs)
             fzenT1ReadSubrs();
         else if (key == "SubrMapOffset" && dictionary)
-            dictionary->subrMapOffset = tokens.count(anyCount, fzenPsErrorSubrs);
+            dictionary->subrMapOffset = tokens.count(fzenPsErrorSubrs);
         else if (key == "SDBytes" && dictionary)
-            dictionary->sdBytes = tokens.count(anyCount, fzenPsErrorSubrs);
+            dictionary->sdBytes = tokens.count(fzenPsErrorSubrs);
         else if (key == "SubrCount" && dictionary)
-            dictionary->subrCount = tokens.count(anyCount, fzenPsErrorSubrs);
+            dictionary->subrCount = tokens.count(fzenPsErrorSubrs);
     }
 
     void readHint(const HintKey& key, HintValues& hint) {
@@ -217,14 +217,14 @@ class Reader {
 
     // A length, a word that announces bytes, and these.
     FzenT1String readBinary(Token& word, std::uint16_t error) {
-        const std::uint32_t length = tokens.count(anyCount, error);
+        const std::uint32_t length = tokens.count(error);
         if (!fzenT1IsRD(word = next()))
             throw FzenFailure{error};
         return placeOf(tokens.binary(length, error).data, length);
     }
 
     void fzenT1ReadSubrs() {
-        const std::uint32_t count = tokens.count(mostEntries, fzenPsErrorSubrs);
+        const std::uint32_t count = tokens.count(fzenPsErrorSubrs, mostEntries);
         if (!next().is("array"))
             throw FzenFailure{fzenPsErrorSubrs};
         type1.subrs = fzenRecords<FzenT1String>(context, count, FzenBudget::font);
@@ -234,7 +234,7 @@ class Reader {
 
         Token token = next();
         for (token = token.is("noaccess") ? next() : token; token.is("dup"); token = next()) {
-            const std::uint32_t number = tokens.count(anyCount, fzenPsErrorSubrs);
+            const std::uint32_t number = tokens.count(fzenPsErrorSubrs);
             if (number >= count)
                 throw FzenFailure{fzenPsErrorSubrNumber};
             Token word;

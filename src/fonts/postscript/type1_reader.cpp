@@ -25,7 +25,10 @@ using Token = FzenT1Token;
 
 constexpr std::uint8_t segmentMark = 128, binarySegment = 2;
 constexpr std::uint64_t segmentHeader = 6;
-constexpr std::uint32_t anyCount = 0x7FFFFFFF;
+
+// Room for more hexadecimal digits than the font budget could take decrypted. A font may be opened
+// again and again, so what lies beyond is not read as text.
+constexpr std::uint64_t longestText = 3 << 20;
 
 // ----- The plain part ---------------------------------------------------------------------------
 
@@ -101,7 +104,7 @@ void markCid(Top& top) {
 
 template <std::uint32_t FzenT1Font::*field>
 void readCount(Top& top) {
-    top.type1.*field = top.tokens.count(anyCount, fzenPsErrorToken);
+    top.type1.*field = top.tokens.count(fzenPsErrorToken);
 }
 
 void readCidCount(Top& top) {
@@ -110,7 +113,7 @@ void readCidCount(Top& top) {
 }
 
 void readFdArray(Top& top) {
-    const std::uint32_t count = top.tokens.count(256, fzenPsErrorToken);
+    const std::uint32_t count = top.tokens.count(fzenPsErrorToken, 256);
     top.type1.dictionaries = fzenRecords<FzenCidDictionary>(top.context, count, FzenBudget::font);
     if (!top.type1.dictionaries)
         throw FzenFailure{fzenErrorNoFontMemory};
@@ -249,7 +252,8 @@ void fzenT1EexecStart(FzenContext& context, FzenT1Font& type1, FzenPsBytes store
 
 void fzenT1ParseTop(FzenContext& context, FzenFont& font, FzenPsBytes program) {
     const bool hasSegments = isSegment(program);
-    Top top{context, font, FzenT1Tokens(program.from(hasSegments ? segmentHeader : 0))};
+    program = program.from(hasSegments ? segmentHeader : 0);
+    Top top{context, font, FzenT1Tokens(program.part(0, std::min(program.size, longestText)))};
     readKeys(top);
     FzenPsFont& ps = top.ps;
     fzenPsMatrixSet(font);
@@ -258,7 +262,8 @@ void fzenT1ParseTop(FzenContext& context, FzenFont& font, FzenPsBytes program) {
     if (ps.isCid) {
         if (top.dictionariesEnded == 0)
             throw FzenFailure{fzenPsErrorNoPrivate};
-        ps.type1.data = top.tokens.rest();
+        ps.type1.data =
+            program.from(static_cast<std::uint64_t>(top.tokens.rest().data - program.data));
         ps.type1.dictionaryCount = top.dictionariesEnded;
         for (FzenCidDictionary& dictionary :
              std::span(ps.type1.dictionaries, top.dictionariesEnded))

@@ -175,7 +175,7 @@ bool FzenT1Tokens::fzenT1SeekKey(std::string_view key) {
     return false;
 }
 
-std::uint32_t FzenT1Tokens::count(std::uint32_t most, std::uint16_t error) {
+std::uint32_t FzenT1Tokens::count(std::uint16_t error, std::uint32_t most) {
     const Token token = fzenT1Token();
     if (token.type != Token::integer || token.value < 0 || token.value > most)
         throw FzenFailure{error};

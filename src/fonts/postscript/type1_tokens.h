@@ -53,7 +53,7 @@ class FzenT1Tokens {
     bool fzenT1SeekKey(std::string_view key);
 
     // The next token as an integer of 0 to `most`; fails with the error when it is none.
-    std::uint32_t count(std::uint32_t most, std::uint16_t error);
+    std::uint32_t count(std::uint16_t error, std::uint32_t most = 0x7FFFFFFF);
 
     // The array that begins with the token just read. Fails with `error` when it is none or too
     // long, and with `nestedError` when there is anything but numbers in nested arrays. A plain

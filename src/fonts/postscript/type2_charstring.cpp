@@ -236,6 +236,7 @@ class Interpreter {
     // distances; it leaves out none.
     void fzenT2ApplyHintMask(FzenPsCode& code, bool isCounterMask) {
         addStems(true);
+        run.charge(stemCount / 8);
         FzenPsStem chosen[mostStems];
         std::int32_t count = 0;
         std::uint8_t mask = 0;
