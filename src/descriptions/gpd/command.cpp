@@ -24,8 +24,8 @@ struct Range {
 bool takeRange(std::string_view& text, Range& range) {
     if (!cfgTake(text, "["))
         return true;
-    const std::optional<int32_t> lowest = gpdParseNumber(cfgTakeUntil(text, ','));
-    const std::optional<int32_t> highest = gpdParseNumber(cfgTakeUntil(text, ']'));
+    const std::optional<int32_t> lowest = cfgGPD::parseNumber(cfgTakeUntil(text, ','));
+    const std::optional<int32_t> highest = cfgGPD::parseNumber(cfgTakeUntil(text, ']'));
     if (lowest && highest)
         range = {*lowest, *highest};
     return lowest && highest;
@@ -78,20 +78,43 @@ bool appendParameter(cmnStringA& out, std::string_view text, const gpdVariables&
         return false;
     // Only decimal numbers have a width.
     const char format = !digits.empty() && letter != "D" ? 'd' : letter.size() == 1 ? letter[0] : 0;
-    const int32_t value = gpdExprEval(text, variables);
+    const int32_t value = cfgGPD::Command::ExprEval(text, variables);
     return appendValue(out, format, width, std::min(std::max(value, range.lowest), range.highest));
 }
 
 // Takes what follows an opening angle bracket. A digit without a partner is dropped.
-void takeHexadecimal(std::string_view& text, cfgText& bytes) {
+void takeHexadecimal(std::string_view& text, cmnStringA& bytes) {
     int high = -1;
     for (const char c : cfgTakeUntil(text, '>')) {
         if (const int digit = cfgHexDigit(c); digit >= 0) {
             if (high >= 0)
-                bytes += char(high << 4 | digit);
+                bytes.appendByte(uint8_t(high << 4 | digit));
             high = high < 0 ? digit : -1;
         }
     }
+}
+
+// Takes plain bytes, which it appends, and the parameter behind them, which it answers without its
+// percent sign; empty when the text ends first.
+std::string_view takeSegment(std::string_view& text, cmnStringA& bytes) {
+    const auto isPlain = [](char c) { return c != '"' && c != '<' && c != '%'; };
+    while (!text.empty()) {
+        bytes.append(cfgTakeWhile(text, isPlain));
+        if (cfgTake(text, "<")) {
+            takeHexadecimal(text, bytes);
+        } else if (!cfgTake(text, "%")) {
+            cfgTake(text, "\"");
+        } else if (!text.empty() && !isPlain(text[0])) {
+            bytes.appendChar(text[0]);
+            text.remove_prefix(1);
+        } else {
+            const std::string_view parameter =
+                text.substr(0, std::min(text.find('}'), text.size()) + 1);
+            text.remove_prefix(parameter.size());
+            return parameter;
+        }
+    }
+    return {};
 }
 
 }  // namespace
@@ -109,26 +132,11 @@ bool cfgGPD::Command::textSet(std::string_view value) {
     const bool ends = value.size() >= 2 && (value.ends_with('"') || value.ends_with('}'));
     if (!value.empty() && !(begins && ends))
         return false;
-    segments_.assign(1, {});
-    while (!value.empty()) {
-        Segment& segment = segments_.back();
-        segment.bytes +=
-            cfgTakeWhile(value, [](char c) { return c != '"' && c != '<' && c != '%'; });
-        if (cfgTake(value, "<")) {
-            takeHexadecimal(value, segment.bytes);
-        } else if (!cfgTake(value, "%")) {
-            cfgTake(value, "\"");
-        } else if (value.starts_with('"') || value.starts_with('<') || value.starts_with('%')) {
-            segment.bytes += value[0];
-            value.remove_prefix(1);
-        } else {
-            segment.parameter = value.substr(0, std::min(value.find('}'), value.size()) + 1);
-            if (!gpdExprNestingFits(segment.parameter))
-                return false;
-            value.remove_prefix(segment.parameter.size());
-            segments_.emplace_back();
-        }
-    }
+    cmnStringA bytes;
+    for (std::string_view rest = value; !rest.empty(); bytes.clear())
+        if (!exprNestingFits(takeSegment(rest, bytes)))
+            return false;
+    text_ = value;
     return true;
 }
 
@@ -141,7 +149,7 @@ bool cfgGPD::Command::orderSet(std::string_view value) {
                     {"JOB_FINISH", gpdJobFinish},   {"JOB_SETUP", gpdJobSetup},
                     {"PAGE_FINISH", gpdPageFinish}, {"PAGE_SETUP", gpdPageSetup}};
     const std::optional<size_t> found = gpdAbbreviated(sections, cfgTakeUntil(value, '.'));
-    const std::optional<int32_t> order = gpdParseNumber(value);
+    const std::optional<int32_t> order = cfgGPD::parseNumber(value);
     if (!found || !order)
         return false;
     section_ = sections[*found].section;
@@ -151,9 +159,9 @@ bool cfgGPD::Command::orderSet(std::string_view value) {
 
 void cfgGPD::Command::emit(cmnStringA& out, const gpdVariables& variables) const {
     const uint32_t start = out.length();
-    for (const Segment& segment : segments_) {
-        out.append(segment.bytes);
-        if (!segment.parameter.empty() && !appendParameter(out, segment.parameter, variables))
+    for (std::string_view rest = text_ ? std::string_view(*text_) : ""; !rest.empty();) {
+        const std::string_view parameter = takeSegment(rest, out);
+        if (!parameter.empty() && !appendParameter(out, parameter, variables))
             return out.truncate(start);
     }
 }

@@ -23,7 +23,7 @@ TEST_CASE("GPD: numbers and values") {
         {"-", {}},          {"0x", {}}};
     for (const auto& [text, number] : numbers) {
         CAPTURE(text);
-        CHECK(gpdParseNumber(text) == number);
+        CHECK(cfgGPD::parseNumber(text) == number);
     }
 
     using Value = cfgGPD::Value;
@@ -66,11 +66,11 @@ TEST_CASE("GPD: expressions") {
         {repeated("-", 100000) + "1", 1},
     };
     for (const auto& [text, value] : cases)
-        CHECK_MESSAGE(gpdExprEval(text, variables) == value, text);
+        CHECK_MESSAGE(cfgGPD::Command::ExprEval(text, variables) == value, text);
     for (const std::string& text :
          std::initializer_list<std::string>{"", "1+", "*2", "1)", "(1", "1 2", "max 1", "min(1)",
                                             "max(1,2", repeated("(", 100000)})
-        CHECK_MESSAGE(gpdExprEval(text, variables) == 0, text);
+        CHECK_MESSAGE(cfgGPD::Command::ExprEval(text, variables) == 0, text);
 }
 
 TEST_CASE("GPD: commands are bytes and formatted parameters") {

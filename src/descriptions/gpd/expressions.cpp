@@ -5,8 +5,7 @@
 //     factor  = { "-" } ( number | Variable | "(" sum ")" | function "(" sum [ "," sum ] ")" )
 //
 // Variables begin with a capital letter. Characters that begin no token are passed over.
-#include "descriptions/gpd/expressions.h"
-
+#include "descriptions/gpd/command.h"
 #include "descriptions/gpd/values.h"
 
 namespace {
@@ -87,7 +86,7 @@ class Evaluator {
 
     int32_t operand() {
         if (!malformed_ && skipToToken() && cfgIsDigit(text_[0]))
-            return gpdParseNumber(cfgTakeWhile(text_, cfgIsDigit)).value_or(0);
+            return cfgGPD::parseNumber(cfgTakeWhile(text_, cfgIsDigit)).value_or(0);
         if (!text_.empty() && isCapital(text_[0])) {
             const std::optional<size_t> found = gpdAbbreviated(
                 kVariables,
@@ -116,11 +115,12 @@ class Evaluator {
 
 }  // namespace
 
-int32_t gpdExprEval(std::string_view expression, const gpdVariables& variables) noexcept {
-    return gpdExprNestingFits(expression) ? Evaluator(expression, variables).whole() : 0;
+int32_t cfgGPD::Command::ExprEval(std::string_view expression,
+                                  const gpdVariables& variables) noexcept {
+    return exprNestingFits(expression) ? Evaluator(expression, variables).whole() : 0;
 }
 
-bool gpdExprNestingFits(std::string_view expression) noexcept {
+bool cfgGPD::Command::exprNestingFits(std::string_view expression) noexcept {
     uint32_t depth = 0;
     for (const char c : expression) {
         if (c == '(' && ++depth > cfgMaxNesting)

@@ -30,11 +30,16 @@ gpdPair masterUnitsOf(const cfgGPD::Root& root) {
     return *units;
 }
 
-void imageTransformSet(const cfgText* name, uint32_t& method) {
+void imageTransformsSet(const Evaluation& evaluation, cfgSettings& settings) {
     constexpr std::string_view methods[] = {"NearestNeighbor", "Bilinear", "Bicubic"};
-    for (uint32_t i = 0; name && i < std::size(methods); ++i)
-        if (cmnEqualNoCase(*name, methods[i]))
-            method = i;
+    const auto set = [&](std::string_view keyword, uint32_t& method) {
+        const cfgText* const name = evaluation.get<cfgText>(keyword);
+        for (uint32_t i = 0; name && i < std::size(methods); ++i)
+            if (cmnEqualNoCase(*name, methods[i]))
+                method = i;
+    };
+    set("*ImageTransformUpscale", settings.imageTransformUpscale);
+    set("*ImageTransformDownscale", settings.imageTransformDownscale);
 }
 
 // The area that two attributes give; nothing unless both are there.
@@ -59,7 +64,7 @@ cmnRect customPrintableArea(const Evaluation& evaluation, gpdPair units, const c
         const cfgText* const text = evaluation.get<cfgText>(name);
         if (!text || text->size() < 5 || !text->starts_with("%d{") || !text->ends_with('}'))
             return std::nullopt;
-        return gpdExprEval(std::string_view(*text).substr(3), evaluation.variables());
+        return cfgGPD::Command::ExprEval(std::string_view(*text).substr(3), evaluation.variables());
     };
     const double x = expression("*CustPrintableOriginX").value_or(0);
     const double y = expression("*CustPrintableOriginY").value_or(0);
@@ -136,10 +141,7 @@ void cfgGPD::settingsApply(const Evaluation& evaluation) {
     length("*DefaultPaperOffsetsTop", units.y, settings.defaultPaperOffsetTop);
     length("*DefaultPaperOffsetsRight", units.x, settings.defaultPaperOffsetRight);
     length("*DefaultPaperOffsetsBottom", units.y, settings.defaultPaperOffsetBottom);
-    imageTransformSet(evaluation.get<cfgText>("*ImageTransformUpscale"),
-                      settings.imageTransformUpscale);
-    imageTransformSet(evaluation.get<cfgText>("*ImageTransformDownscale"),
-                      settings.imageTransformDownscale);
+    imageTransformsSet(evaluation, settings);
     adopt(settings);
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "descriptions/described.h"
@@ -23,6 +24,10 @@ class cfgGPD : public cfgDescribed {
     // By gpdSection. Commands with a malformed parameter are left out.
     bool sectionCommands(uint32_t section, cmnStringA& commands, ptTicket* ticket) override;
     const char* printSchemaPrivateNamespaceUri() const override;
+
+    // The whole text as a number, white space at its ends aside. One that is too large gives the
+    // largest of its sign, but hexadecimal numbers may use all 32 bits.
+    static std::optional<int32_t> parseNumber(std::string_view text);
 
     class Preprocessor;
     class Reader;

@@ -1,6 +1,7 @@
 #include "descriptions/gpd/keywords.h"
 
 #include "config/paper_sizes.h"
+#include "descriptions/gpd/parser.h"
 
 namespace {
 
@@ -280,11 +281,11 @@ std::span<const gpdKeyword> gpdKeywords() {
     return kKeywords;
 }
 
-const gpdKeyword* gpdKeywordFind(std::string_view name) {
+const gpdKeyword* cfgGPD::Parser::keywordFind(std::string_view name) {
     return cfgRowFind(kKeywords, name);
 }
 
-gpdStandardFeature gpdStandardFeatureFind(std::string_view name) {
+gpdStandardFeature cfgGPD::Parser::standardFeatureFind(std::string_view name) {
     const auto* const row = cfgRowFind(kFeatures, name);
     return row ? gpdStandardFeature(row - kFeatures) : gpdOtherFeature;
 }

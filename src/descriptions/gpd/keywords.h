@@ -64,10 +64,7 @@ struct gpdKeyword {
 };
 
 std::span<const gpdKeyword> gpdKeywords();
-// Null for a keyword that is not read.
-const gpdKeyword* gpdKeywordFind(std::string_view name);
 
-gpdStandardFeature gpdStandardFeatureFind(std::string_view name);
 // What tickets call a standard feature, and one of its options; empty when they have no name for
 // it.
 std::u16string_view gpdNameInTicket(gpdStandardFeature feature);

@@ -15,6 +15,10 @@ constexpr const char* kParse = "cfgGPD::Reader::parse";
 constexpr const char* kValue = "cfgGPD::Reader::delimitEntryValue";
 constexpr const char* kTooDeep = "%ls[%u]: Macros nested too deeply; nm: %s";
 
+// What a definition, or an entry with braces, counts for beyond its text when a block macro brings
+// it in: a few characters of these take hundreds of bytes to keep.
+constexpr uint32_t kKeptWeight = 128;
+
 std::string_view takeName(std::string_view& text) {
     return cfgTakeWhile(text, [](char c) {
         return cfgIsLetter(c) || cfgIsDigit(c) || c == '*' || c == '_' || c == '?';
@@ -126,6 +130,8 @@ void cfgGPD::Reader::statement() {
     scopes_.push_back(name);
     if (!opensBlock())
         entryScopePop();
+    else if (depth_ > 0)
+        sources_.spend(kKeptWeight);
 }
 
 void cfgGPD::Reader::entryScopePop() {
@@ -184,6 +190,8 @@ void cfgGPD::Reader::blockMacro() {
 }
 
 void cfgGPD::Reader::macroDefine(std::string_view name, std::string_view text, bool isBlock) {
+    if (depth_ > 0)
+        sources_.spend(kKeptWeight + text.size());
     macros_[cfgText(name)] = {macroTexts_.emplace_back(text), isBlock};
 }
 

@@ -1,7 +1,7 @@
 #include "descriptions/gpd/parser.h"
 
 bool cfgGPD::Parser::entry(std::string_view name, std::string_view value) {
-    const gpdKeyword* const keyword = ignored_ ? nullptr : gpdKeywordFind(name);
+    const gpdKeyword* const keyword = ignored_ ? nullptr : keywordFind(name);
     if (!keyword)
         return ++ignored_ <= cfgMaxNesting;
     Scope scope = scopes_.back();
@@ -23,7 +23,7 @@ bool cfgGPD::Parser::open(const gpdKeyword& keyword, std::string_view value, Sco
         case gpdScope::Attribute:
             return attributeAdd(keyword, value, scope);
         case gpdScope::Feature:
-            scope.node = scope.feature = &root_.featureNamed(value);
+            scope.node = scope.feature = &featureNamed(value);
             return true;
         case gpdScope::Option:
             scope.node = scope.option = &scope.feature->optionNamed(value);
@@ -32,7 +32,7 @@ bool cfgGPD::Parser::open(const gpdKeyword& keyword, std::string_view value, Sco
                 scope.feature->firstOption = scope.option;
             return true;
         case gpdScope::Switch:
-            scope.choice = &scope.node->switchOn(root_.featureNamed(value));
+            scope.choice = &scope.node->switchOn(featureNamed(value));
             return ++scope.switchDepth <= cfgMaxNesting;
         case gpdScope::Case:
             scope.node = &scope.choice->caseFor(cmnEqualNoCase(keyword.name, "*Case") ? value : "");
@@ -65,7 +65,7 @@ bool cfgGPD::Parser::attributeAdd(const gpdKeyword& keyword, std::string_view te
         return false;
     Attribute attribute{keyword.name, {}};
     if (!attribute.value.parse(keyword.type, text) ||
-        (keyword.type == Value::Symbol && !gpdExprNestingFits(text)))
+        (keyword.type == Value::Symbol && !Command::exprNestingFits(text)))
         return false;
     // Lists add up when they are evaluated.
     if (const auto* const list = std::get_if<gpdResourceIds>(&attribute.value.data))

@@ -27,6 +27,13 @@ class cfgGPD::Parser : public Reader::Consumer {
         uint32_t switchDepth = 0;
     };
 
+    // In keywords.cpp. Null for a keyword that is not read.
+    static const gpdKeyword* keywordFind(std::string_view name);
+    static gpdStandardFeature standardFeatureFind(std::string_view name);
+
+    Feature& featureNamed(std::string_view name) {
+        return root_.featureNamed(name, standardFeatureFind(name));
+    }
     bool open(const gpdKeyword& keyword, std::string_view value, Scope& scope);
     bool attributeAdd(const gpdKeyword& keyword, std::string_view text, const Scope& scope);
     bool fontNameSet(const gpdKeyword& keyword, std::string_view text);

@@ -55,13 +55,13 @@ cfgGPD::Option& cfgGPD::Feature::optionNamed(std::string_view name) {
     return option;
 }
 
-cfgGPD::Feature& cfgGPD::Root::featureNamed(std::string_view name) {
+cfgGPD::Feature& cfgGPD::Root::featureNamed(std::string_view name, gpdStandardFeature standard) {
     const auto [at, isNew] = features.try_emplace(cfgText(name));
     Feature& feature = at->second;
     if (isNew) {
         feature.name = at->first;
         feature.index = uint32_t(features.size() - 1);
-        feature.standard = gpdStandardFeatureFind(name);
+        feature.standard = standard;
         steps_.emplace_back(&feature);
     }
     return feature;

@@ -88,7 +88,7 @@ struct cfgGPD::Feature : Node {
 
 struct cfgGPD::Root : Node, cmnHeapObject {
     // Made when there is none: a switch may name a feature before its definition.
-    Feature& featureNamed(std::string_view name);
+    Feature& featureNamed(std::string_view name, gpdStandardFeature standard);
     // To be called when all is added.
     void complete();
 

@@ -52,8 +52,8 @@ std::optional<bool> booleanOf(std::string_view text) {
 
 std::optional<gpdPair> pairOf(std::string_view text) {
     std::string_view numbers = argumentsOf("PAIR", text).value_or("");
-    const std::optional<int32_t> x = gpdParseNumber(cfgTakeUntil(numbers, ','));
-    const std::optional<int32_t> y = gpdParseNumber(numbers);
+    const std::optional<int32_t> x = cfgGPD::parseNumber(cfgTakeUntil(numbers, ','));
+    const std::optional<int32_t> y = cfgGPD::parseNumber(numbers);
     return x && y ? std::optional(gpdPair{*x, *y}) : std::nullopt;
 }
 
@@ -61,7 +61,7 @@ std::optional<gpdResourceId> resourceIdOf(std::string_view text) {
     std::string_view library;
     if (takeNoCase(text, "RESDLL.") && (library = cfgTakeUntil(text, '.')).empty())
         return std::nullopt;
-    const std::optional<int32_t> number = gpdParseNumber(text);
+    const std::optional<int32_t> number = cfgGPD::parseNumber(text);
     return number ? std::optional(gpdResourceId{cfgText(library), *number}) : std::nullopt;
 }
 
@@ -83,7 +83,7 @@ std::optional<gpdResourceIds> listOf(std::string_view text) {
 
 }  // namespace
 
-std::optional<int32_t> gpdParseNumber(std::string_view text) {
+std::optional<int32_t> cfgGPD::parseNumber(std::string_view text) {
     text = cmnTrim(text);
     const bool negative = cfgTake(text, "-");
     if (!negative)
@@ -112,7 +112,7 @@ bool cfgGPD::Value::parse(Type type, std::string_view text) {
         case String:
             return assign(*this, stringOf(text));
         case Number:
-            return assign(*this, gpdParseNumber(text));
+            return assign(*this, cfgGPD::parseNumber(text));
         case Boolean:
             return assign(*this, booleanOf(text));
         case Pair:

@@ -38,10 +38,6 @@ struct cfgGPD::Value {
     std::variant<cfgText, int32_t, bool, gpdPair, gpdResourceIds> data;
 };
 
-// The whole text as a number, white space at its ends aside. One that is too large gives the
-// largest of its sign, but hexadecimal numbers may use all 32 bits.
-std::optional<int32_t> gpdParseNumber(std::string_view text);
-
 // The position of a name that begins with `start` in a sorted table: the first that bisection
 // meets. Files abbreviate the names of sections and variables.
 template <class Row, size_t count>
