@@ -62,6 +62,7 @@ bool xamlStroker::isDrawable(std::span<const StrokePoint> line, bool closed) con
 }
 
 void xamlStroker::restart() {
+    xamlBudget::charge(pieces_.size());
     double rest = offset_;
     for (piece_ = 0; rest > 0 && rest >= pieces_[piece_] && piece_ + 1 < pieces_.size(); ++piece_)
         rest -= pieces_[piece_];
@@ -70,6 +71,7 @@ void xamlStroker::restart() {
 }
 
 void xamlStroker::nextPiece() {
+    xamlBudget::charge(xamlCost::newPoint);
     ++switches_;
     piece_ = piece_ + 1 < pieces_.size() ? piece_ + 1 : 0;
     left_ = pieces_[piece_];

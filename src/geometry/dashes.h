@@ -18,7 +18,7 @@ class xamlStroker {
     xamlStrokeFill& outliner() { return outliner_; }
 
   private:
-    using Pieces = std::vector<double, cmnAllocator<double>>;
+    using Pieces = xamlVector<double>;
 
     bool isDrawable(std::span<const StrokePoint> line, bool closed) const;
     bool inDash() const { return (piece_ & 1) == 0; }

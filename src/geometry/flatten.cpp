@@ -303,6 +303,7 @@ class PathWriter {
     }
 
     void write(std::span<const cmnVec2> line, int flags, bool doubled = false) {
+        xamlBudget::charge(line.size() * xamlCost::newPoint * (flags & xamlLineFromArc ? 4 : 1));
         if (begun_)
             sink_.newSegment(static_cast<uint8_t>(flags));
         else

@@ -66,6 +66,7 @@ class xamlGeometry : public xamlNode {
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {
         return cmnMake<xamlGeometry>(*this, walker);
     }
+    uint64_t arrayBytes() const override { return shape.bytes(); }
     void instantiateShared(uint32_t mask) override;
     void trackResources(xamlTrackSet& used) override;
     // xamlFeatureBezier and xamlFeatureArc.

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "foundation/memory.h"
+#include "tree/budget.h"
 
 enum xamlCap : uint8_t {
     xamlCapFlat = 0,
@@ -21,7 +21,7 @@ enum xamlJoin : uint8_t {
 
 // How a path is stroked. What paints the stroke is the path's matter.
 struct xamlPen_t {
-    using Dashes = std::vector<float, cmnAllocator<float>>;
+    using Dashes = xamlVector<float>;
 
     float dashOffset = 0;          // in thicknesses, as the dashes are
     float miterLimit = 10;         // longest miter, from the vertex, in half thicknesses

@@ -8,7 +8,9 @@
 // and so do shapes that share an edge.
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <utility>
 
 #include "bitmap/band.h"
 #include "geometry/edges.h"
@@ -24,6 +26,7 @@ namespace {
 // Finds the edges that pass rows of the rectangle. False when there are none, and when some point
 // is not finite.
 bool collectEdges(const xamlShape& shape, const cmnRectInt& rect, ScanContext& context) {
+    xamlBudget::charge(shape.points.size() * xamlCost::point);
     auto& edges = context.edges;
     edges.clear();
     context.firstOfRow.assign(static_cast<size_t>(int64_t{rect.y1} - rect.y0), 0);
@@ -55,6 +58,12 @@ void moveTo(ScanEdge& edge, int32_t row) {
     edge.x = static_cast<float>(edge.start + row * edge.slope);
 }
 
+void sortByX(ScanContext::Vector<ScanEdge>& edges) {
+    if (edges.size() > 16)
+        xamlBudget::charge(edges.size() * std::bit_width(edges.size()) * xamlCost::crossing);
+    std::sort(edges.begin(), edges.end(), isBefore);
+}
+
 // Drops the edges that have ended and moves the others to the row, in order of x.
 void advance(ScanContext::Vector<ScanEdge>& active, int32_t row) {
     size_t count = 0, moves = 0;
@@ -70,7 +79,7 @@ void advance(ScanContext::Vector<ScanEdge>& active, int32_t row) {
     }
     active.resize(count);
     if (moves > 8 * count)
-        std::sort(active.begin(), active.end(), isBefore);
+        sortByX(active);
 }
 
 // Adds the edges that begin in the row; `first` is the list of them.
@@ -81,7 +90,7 @@ void start(ScanContext& context, uint32_t first, int32_t row) {
         starting.push_back(context.edges[first - 1]);
         moveTo(starting.back(), row);
     }
-    std::sort(starting.begin(), starting.end(), isBefore);
+    sortByX(starting);
     size_t old = active.size(), added = starting.size();
     active.resize(old + added);
     while (added > 0) {
@@ -98,7 +107,11 @@ void scanRows(const cmnRectInt& rect, xamlFillRule rule, ScanContext& context, S
     const int32_t inside = rule == xamlEvenOdd ? 1 : -1;  // mask of the windings that cover
     auto& active = context.active;
     active.clear();
+    uint64_t crossings = 0;
     for (int32_t row = rect.y0; row < rect.y1; ++row) {
+        constexpr int32_t chargedRows = 16;  // at a time
+        if ((row - rect.y0) % chargedRows == 0)
+            xamlBudget::charge(std::exchange(crossings, 0) * xamlCost::crossing);
         advance(active, row);
         const uint32_t first = context.firstOfRow[static_cast<size_t>(int64_t{row} - rect.y0)];
         if (first)
@@ -117,7 +130,9 @@ void scanRows(const cmnRectInt& rect, xamlFillRule rule, ScanContext& context, S
                 from = edge.x;
         }
         sink.endRow();
+        crossings += active.size() + 2;
     }
+    xamlBudget::charge(crossings * xamlCost::crossing);
 }
 
 // Sets the bits of a mask.
@@ -148,11 +163,13 @@ class RunSink {
         context.rowEnds.clear();
         context.rowEnds.reserve(context.firstOfRow.size());
         runs_.clear();
+        context.covered = 0;
     }
     void span(float from, float to) {
         const uint16_t start = column(from), end = column(to);
         if (start >= end)
             return;
+        context_.covered += static_cast<uint32_t>(end - start);
         if (runs_.size() > rowStart_ && runs_.back() >= start) {
             runs_.back() = end;
         } else {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "bitmap/format.h"
-#include "foundation/memory.h"
+#include "tree/budget.h"
 
 struct xamlPen_t;
 
@@ -22,7 +22,7 @@ struct ScanEdge {
 // nothing is allocated per edge or row. The drawing walker derives from this.
 struct ScanContext {
     template <class T>
-    using Vector = std::vector<T, cmnAllocator<T>>;
+    using Vector = xamlVector<T>;
 
     // The format outlives the context; its id is pntFormatMask.
     ScanContext(const pntFormat_t& maskFormat, uint32_t xRes, uint32_t yRes)
@@ -38,6 +38,7 @@ struct ScanContext {
     // The runs of the last scanConvert, as a run plane of a coverage mask holds them (pntPlane_t).
     Vector<uint32_t> rowEnds;
     Vector<uint16_t> runs;
+    uint64_t covered = 0;  // pixels in them
 
     Vector<ScanEdge> edges;
     Vector<uint32_t> firstOfRow;  // edges that begin in each row, see ScanEdge::next

@@ -84,14 +84,17 @@ void drawHairline(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q)
 
     // Pixels from the start to the end of the run of each step.
     const auto runEnd = [&](int64_t step) {
-        return step < 0 ? -1 : step >= steps ? length : (2 * step + 1) * length / (2 * steps);
+        // (2 step + 1) length / (2 steps); the numbers are small enough for doubles, which divide faster.
+        return step < 0 ? -1 : step >= steps ? length : static_cast<int64_t>(static_cast<double>((2 * step + 1) * length) / static_cast<double>(2 * steps));
     };
     const Range& seen = pixels.minor();
     const int64_t first = minorSign > 0 ? seen.from - minor : minor - (seen.to - 1);
     const int64_t last = minorSign > 0 ? seen.to - 1 - minor : minor - seen.from;
-    for (int64_t i = std::max<int64_t>(first, 0); i <= std::min(last, steps); ++i) {
-        const int64_t a = major + majorSign * (runEnd(i - 1) + 1);
-        const int64_t b = major + majorSign * runEnd(i);
+    int64_t i = std::max<int64_t>(first, 0);
+    for (int64_t end = runEnd(i - 1); i <= std::min(last, steps); ++i) {
+        const int64_t a = major + majorSign * (end + 1);
+        end = runEnd(i);
+        const int64_t b = major + majorSign * end;
         pixels.run(minor + minorSign * i, {std::min(a, b), std::max(a, b) + 1});
     }
 }
@@ -155,13 +158,22 @@ void xamlDrawThinLines(const xamlShape& shape, const cmnRectInt& rect, ScanConte
     const uint32_t width = context.thinPen->deviceThickness;
     if (width == 0)
         return;
+    xamlBudget::charge(shape.points.size() * xamlCost::point);
     mask.beginWrite();
     const bool hairline = width == 1 && context.xRes == context.yRes;
     const PixelFactors factors = pixelFactors(context);
+    const float reach = static_cast<float>(width) * std::max(factors.x, factors.y) + 1;
     const auto draw = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
-        if (!stroked || cmnVec2Equal(p, q) || !std::isfinite(p.x + p.y + q.x + q.y) ||
-            !cutFar(rect, p, q))
+        const cmnRect box = cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y});
+        const cmnRectInt seen =
+            cmnRectIntersectTo(cmnRectRoundOut(cmnRectInflate(box, reach)), rect);
+        if (!stroked || cmnRectIsEmpty(seen) || cmnVec2Equal(p, q) ||
+            !std::isfinite(p.x + p.y + q.x + q.y) || !cutFar(rect, p, q))
             return;
+        const auto columns = static_cast<uint64_t>(seen.x1 - seen.x0),
+                   rows = static_cast<uint64_t>(seen.y1 - seen.y0);
+        xamlBudget::charge((1 + std::min(columns, rows)) * xamlCost::run +
+                           rows * width * xamlCost::crossing);
         if (hairline)
             drawHairline(mask, rect, p, q);
         else

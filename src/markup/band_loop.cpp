@@ -98,6 +98,9 @@ bool xamlNeedsColor(uint32_t features, pntOut& output) {
 
 void xamlDrawBands(xamlFixedPage& page, const cmnRectInt& side, xamlStDraw& walker,
                    bool fullColor) {
+    constexpr double usualPixels = 3508.0 * 4961;  // A3 at 300 dpi
+    const xamlBudget budget(page.allowance, walker.progress,
+                            std::max(static_cast<double>(cmnRectArea(side)) / usualPixels, 1.0));
     walker.clips.push(side);
     const pntClipScope clip(walker.clips);
     if (!walker.output.renderBegin()) {

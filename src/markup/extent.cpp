@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "markup/brushes/visual.h"
-#include "tree/element.h"
+#include "markup/elements/canvas.h"
 
 xamlExtent xamlMeasure::operator()(xamlNode& node) {
     if (!node.isShared())
@@ -14,24 +14,35 @@ xamlExtent xamlMeasure::operator()(xamlNode& node) {
 }
 
 xamlExtent xamlMeasure::measure(xamlNode& node) {
-    xamlExtent all{0, 0, 1};
+    constexpr uint64_t nodeBytes = 160;
+    constexpr uint64_t most = uint64_t{1} << 56;
+    xamlExtent all{0, 0, 1, nodeBytes + node.arrayBytes()};
     const auto add = [&](xamlNode* used) {
         if (!used)
             return;
         const xamlExtent extent = (*this)(*used);
         all.depth = std::max(all.depth, extent.depth);
         all.brushDepth = std::max(all.brushDepth, extent.brushDepth);
-        all.nodes = std::min(all.nodes + extent.nodes, uint64_t{1} << 62);
+        all.nodes = std::min(all.nodes + extent.nodes, most);
+        if (used->kind() != xamlKindDictionary)
+            all.bytes = std::min(all.bytes + extent.bytes, most);
     };
     if (node.kind() == xamlKindVisualBrush) {
         add(static_cast<xamlVisualBrush&>(node).visual.get());
         ++all.brushDepth;
+    } else if (node.kind() == xamlKindDictionary) {
+        for (const cmnRef<xamlNode>& entry : static_cast<xamlResourceDictionary&>(node).entries())
+            add(entry.get());
     } else if (node.kind() == xamlKindFixedPage || xamlIsVisual(node.kind())) {
         auto& element = static_cast<xamlElement&>(node);
         for (const xamlUse<xamlBrush>& brush : element.brushes())
             add(brush.get());
         for (xamlElement* child = element.firstChild(); child; child = child->nextSibling())
             add(child);
+        if (node.kind() == xamlKindCanvas)
+            add(static_cast<xamlCanvas&>(node).resources.get());
+        if (const xamlGeometry* clip = element.clip())
+            all.bytes += nodeBytes + clip->arrayBytes();
     }
     ++all.depth;
     return all;

@@ -34,12 +34,12 @@ struct xamlColor_t;
 // make is never null; they throw what the nodes' constructors throw.
 class xamlFactory {
   public:
-    // What a page may hold. Beyond it the parse fails with an event, so that the passes over trees,
-    // which are recursive, end and have room on the stack.
-    static constexpr uint32_t maxDepth = 1000;       // elements inside each other, counted into
-                                                     // the visuals of brushes
-    static constexpr uint32_t maxBrushDepth = 64;    // visual brushes inside each other
-    static constexpr uint32_t maxNodes = 5'000'000;  // counting resources at each use
+    // How deep a page may be. Beyond it the parse fails with an event, so that the passes over
+    // trees, which are recursive, have room on the stack. How much it may hold is its budget's
+    // matter.
+    static constexpr uint32_t maxDepth = 1000;     // elements inside each other, counted into
+                                                   // the visuals of brushes
+    static constexpr uint32_t maxBrushDepth = 64;  // visual brushes inside each other
 
     // The page that the reader's document holds; with headerOnly just its FixedPage element's
     // attributes. Null after an event. The parts that the page refers to must be known.

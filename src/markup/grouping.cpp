@@ -20,6 +20,7 @@
 #include "markup/elements/canvas.h"
 #include "markup/elements/fixed_page.h"
 #include "markup/elements/opacity_anchor.h"
+#include "markup/extent.h"
 #include "markup/path/path.h"
 #include "markup/rect_index.h"
 
@@ -30,13 +31,7 @@ bool isContainer(const xamlElement& element) {
     return element.kind() == xamlKindCanvas && element.opacity() == 1.0f && !element.opacityMask();
 }
 
-// What a copy of the element takes, in elements of usual size.
-uint64_t weightOf(const xamlElement& element) {
-    if (element.kind() != xamlKindPath)
-        return 1;
-    const xamlGeometry* data = static_cast<const xamlPath&>(element).data.get();
-    return 1 + (data ? data->shape.points.size() / 32 : 0);
-}
+constexpr uint64_t kUsualBytes = 512;  // of an element
 
 bool isImage(const xamlElement& element) {
     if (element.kind() != xamlKindPath)
@@ -69,6 +64,7 @@ class Grouping {
     struct Item {
         xamlElement* element;
         uint32_t place;
+        uint64_t weight;  // what a copy of it takes, in elements of usual size
     };
     using Items = std::vector<Item>;
 
@@ -96,6 +92,7 @@ std::vector<cmnRect> boundsOf(const auto& items) {
 
 void Grouping::collect() {
     uint32_t place = 0;
+    xamlMeasure measure;
     xamlElement* at = page_.firstChild();
     while (at) {
         if (isContainer(*at) && at->firstChild()) {
@@ -104,13 +101,15 @@ void Grouping::collect() {
         }
         if (!cmnRectIsEmpty(at->deviceBounds())) {
             const bool isTransparent = at->featureBits() & xamlFeatureTransparency;
-            (isTransparent ? transparent_ : opaque_).push_back({at, place++});
-            room_ += 2 * weightOf(*at);
+            const uint64_t weight = 1 + measure(*at).bytes / kUsualBytes;
+            (isTransparent ? transparent_ : opaque_).push_back({at, place++, weight});
+            room_ += 2 * weight;
         }
         while (at != &page_ && !at->nextSibling())
             at = at->parent();
         at = at->nextSibling();
     }
+    room_ = std::min(room_, xamlBudget::memoryLeft() / 4 / kUsualBytes);
 }
 
 void Grouping::run() {
@@ -170,6 +169,7 @@ xamlElement& Grouping::splitAfter(xamlElement& element) {
     std::vector<xamlElement*> path;
     size_t deepest = 0;  // of those in the path whose parent has something behind them
     for (xamlElement* at = &element; at != &page_; at = at->parent()) {
+        xamlBudget::charge(xamlCost::visit);
         path.push_back(at);
         if (deepest == 0 && at->nextSibling() && at->parent() != &page_)
             deepest = path.size();
@@ -182,8 +182,10 @@ xamlElement& Grouping::splitAfter(xamlElement& element) {
             page_.insertChildAfter(*path[i], std::move(made));
         else
             copy->prependChild(std::move(made));
-        while (xamlElement* next = path[i - 1]->nextSibling())
+        while (xamlElement* next = path[i - 1]->nextSibling()) {
+            xamlBudget::charge(xamlCost::visit);
             canvas.appendChild(next->unlink());
+        }
         copy = &canvas;
         room_ -= room_ > 0;
     }
@@ -199,6 +201,7 @@ void Grouping::fill(xamlAnchor& anchor, const Items& items) {
     std::vector<Level> levels{{&page_, &anchor}};
     std::vector<xamlElement*> missing;
     const auto isOpen = [&](const xamlElement* canvas) {
+        xamlBudget::charge(xamlCost::visit + levels.size());
         return std::any_of(levels.rbegin(), levels.rend(),
                            [=](const Level& level) { return level.original == canvas; });
     };
@@ -220,7 +223,7 @@ void Grouping::fill(xamlAnchor& anchor, const Items& items) {
             parent.appendChild(item.element->unlink());
         } else {
             parent.appendChild(xamlCopy(*item.element));
-            room_ -= std::min(room_, weightOf(*item.element));
+            room_ -= std::min(room_, item.weight);
         }
     }
 }

@@ -80,6 +80,7 @@ xamlStOptimize::iterator::~iterator() {
 }
 
 void xamlStOptimize::iterator::enter(xamlElement& element) {
+    xamlBudget::charge(xamlCost::visit * 2);
     xamlResourceDictionary* dictionary = dictionaryOf(element);
     levels_.push_back({&element, xamlTransformUnder(element.renderTransform(), matrix()),
                        dictionary != nullptr, element.kind() == xamlKindAnchor});
@@ -213,6 +214,7 @@ void xamlStOptimize::walk(xamlElement& root, const cmnMatrix& outer) {
     iterator at(*this, root, outer);
     while (at.current()) {
         checkCancelled();
+        xamlBudget::charge(xamlCost::element / 2);
         runHandlers(at);
         if (!at.current())
             return;
@@ -316,7 +318,9 @@ void xamlStOptimize::OptiFlattenCanvas(xamlStOptimize&, iterator& at, void*) {
     auto& canvas = static_cast<xamlCanvas&>(element);
     if (canvas.firstChild() && !canvas.isPlain())
         return;
-    while (canvas.firstChild())
+    while (canvas.firstChild()) {
+        xamlBudget::charge(xamlCost::visit);
         canvas.parent()->insertChildBefore(canvas, canvas.removeChild(*canvas.firstChild()));
+    }
     at.removeCurrent();
 }

@@ -23,6 +23,7 @@
 #include "markup/path/path.h"
 #include "markup/stack_room.h"
 #include "package/markup_compatibility.h"
+#include "package/package.h"
 #include "tree/attributes.h"
 
 namespace {
@@ -234,6 +235,22 @@ constexpr xmlAttributeRow kDictionaryRows[] = {
 };
 constexpr xamlAttributes_t kDictionarySchema(kDictionaryRows);
 
+// Every use of a resource is walked for its parts now, and copied by the passes later.
+class Walker final : public xamlStParse {
+  public:
+    using xamlStParse::xamlStParse;
+
+    void countUse(xamlNode& resource) override {
+        constexpr uint64_t walks = 4;  // until its last user has gone
+        const xamlExtent extent = measure(resource);
+        if (pageMode && resource.kind() != xamlKindDictionary)
+            xamlBudget::promise(extent.bytes);
+        xamlBudget::charge(extent.nodes * walks * xamlCost::visit);
+    }
+
+    xamlMeasure measure;
+};
+
 class Parser final : public xmlConsumer {
   public:
     // Without a page part the root is a dictionary, which belongs to the part.
@@ -281,15 +298,13 @@ class Parser final : public xmlConsumer {
     uint32_t handOver(Frame& frame);
     bool isWithinLimits(xamlNode& node);
 
-    xamlStParse walker_;
+    Walker walker_;
     xamlDictionaryPart* const dictionaryPart_;
     const bool headerOnly_;
     const xamlStackRoom stack_;
     std::vector<Frame> frames_;
     cmnRef<xamlNode> root_;  // once it has ended
     xamlGradientStops stops_;
-    xamlMeasure measure_;
-    uint32_t nodes_ = 0;
 };
 
 cmnRef<xamlNode> Parser::parse(const char* missingRoot, const char* location) noexcept try {
@@ -379,10 +394,7 @@ uint32_t Parser::beginContent(uint32_t state, const xmlAttributes& attributes) {
     if (parent.belongs == Property && above.node)
         return refuseStart("%ls[%u]: %ls takes one element only; nm: %ls", parent.name,
                            element.name);
-    if (++nodes_ > xamlFactory::maxNodes) {
-        return refuseStart("%ls[%u]: Too many elements; limit: %u",
-                           uint32_t{xamlFactory::maxNodes});
-    }
+    xamlBudget::charge(xamlCost::element);
     cmnRef<xamlNode> node;
     switch (element.belongs) {
         case Figure:
@@ -446,6 +458,8 @@ cmnRef<xamlNode> Parser::makeDictionary(const xmlAttributes& attributes) {
     DictionaryRecord record;
     if (!kDictionarySchema.parse(walker_, attributes, &record))
         return nullptr;
+    if (record.source)
+        walker_.countUse(*record.source);
     cmnRef<xamlResourceDictionary> dictionary =
         record.source ? std::move(record.source) : cmnMake<xamlResourceDictionary>(nullptr);
     walker_.pushScope(*dictionary);
@@ -544,7 +558,7 @@ uint32_t Parser::handOver(Frame& frame) {
 }
 
 bool Parser::isWithinLimits(xamlNode& node) {
-    const xamlExtent extent = measure_(node);
+    const xamlExtent extent = walker_.measure(node);
     if (extent.depth > xamlFactory::maxDepth) {
         refuseEnd("%ls[%u]: Elements are nested too deeply; limit: %u",
                   uint32_t{xamlFactory::maxDepth});
@@ -553,26 +567,43 @@ bool Parser::isWithinLimits(xamlNode& node) {
     } else if (extent.brushDepth > xamlFactory::maxBrushDepth) {
         refuseEnd("%ls[%u]: Visual brushes are nested too deeply; limit: %u",
                   uint32_t{xamlFactory::maxBrushDepth});
-    } else if (extent.nodes > xamlFactory::maxNodes) {
-        refuseEnd("%ls[%u]: Too many elements, each use of a resource counted; limit: %u",
-                  uint32_t{xamlFactory::maxNodes});
     } else {
         return true;
     }
     return false;
 }
 
+uint64_t storedBytesOf(const opcPart& part) {
+    uint64_t stored = 0, plain = 0;
+    return part.package() && part.package()->archive.partSize(part.name(), stored, plain) ? stored : 0;
+}
+
+const cmnProgress* progressOf(const opcPart& part) {
+    return part.package() ? part.package()->progress : nullptr;
+}
+
 }  // namespace
 
 cmnRef<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& page,
                                                   bool headerOnly) {
-    return xamlAs<xamlFixedPage>(Parser(reader, page, nullptr, headerOnly)
-                                     .parse("%ls: Missing FixedPage element, or element not closed",
-                                            "xamlFactory::parseFixedPage"));
+    xamlAllowance allowance = headerOnly ? xamlAllowance::ofMadePage() : xamlAllowance::ofMarkup(storedBytesOf(page));
+    cmnRef<xamlFixedPage> root;
+    {
+        const xamlBudget budget(allowance, progressOf(page));
+        root = xamlAs<xamlFixedPage>(
+            Parser(reader, page, nullptr, headerOnly)
+                .parse("%ls: Missing FixedPage element, or element not closed",
+                       "xamlFactory::parseFixedPage"));
+    }
+    if (root)
+        root->allowance = allowance;
+    return root;
 }
 
 cmnRef<xamlResourceDictionary> xamlFactory::parseResourceDictionary(xmlReader& reader,
                                                                     xamlDictionaryPart& part) {
+    xamlAllowance allowance = xamlAllowance::ofDictionary(storedBytesOf(part));
+    const xamlBudget budget(allowance, progressOf(part));
     return xamlAs<xamlResourceDictionary>(
         Parser(reader, part, &part, false)
             .parse("%ls: Missing ResourceDictionary element, or element not closed",

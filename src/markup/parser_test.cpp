@@ -154,8 +154,7 @@ TEST_CASE("limits hold for resources as often as they are used") {
         chain += "<Canvas x:Key='k" + key + "'>" + brush + "</Canvas>";
     }
     CHECK(!markup.parse(resources(bomb)));
-    CHECK(markup.events().find("each use of a resource counted; limit: 5000000") !=
-          std::string::npos);
+    CHECK(markup.events().find("more memory than a page may") != std::string::npos);
     CHECK(!markup.parse(resources(chain)));
     CHECK(markup.events().find("Visual brushes are nested too deeply; limit: 64") !=
           std::string::npos);

@@ -21,8 +21,7 @@
 namespace {
 
 // Shared resources that the passes change.
-constexpr uint32_t kRewritten = xamlFeatureLinearGradient | xamlFeatureRadialGradient |
-                                xamlFeatureStroke | xamlFeatureBezier | xamlFeatureArc;
+constexpr uint32_t kRewritten = xamlFeatureStroke | xamlFeatureBezier | xamlFeatureArc;
 
 // Levels of handlers. Objects are marked as large while they still are text and strokes.
 constexpr uint32_t kMarking = 1;
@@ -118,6 +117,7 @@ void Passes::groupPass() {
 
 cmnRectInt xamlRunPasses(const xamlPassContext& job, xamlFixedPage& root, const cmnMatrix& toDevice,
                          const cmnRectInt& printable) {
+    const xamlBudget budget(root.allowance, job.progress);
     root.instantiateShared(kRewritten);
     const cmnRectInt content = cmnRectRoundOut(root.localBounds(toDevice, floating(printable)));
     if (cmnRectIsEmpty(content))

@@ -25,6 +25,7 @@ struct xamlPassContext {
 
 // Takes a parsed page through all passes that come before drawing. `toDevice` lays it onto the
 // side, of which `printable` takes ink. Answers the pixels that the page may mark: empty when
-// nothing of it can be seen. Throws what the handlers throw, and when the job is cancelled.
+// nothing of it can be seen. Throws what the handlers throw, when the job is cancelled, and with an
+// event when the page's allowance is used up.
 cmnRectInt xamlRunPasses(const xamlPassContext& job, xamlFixedPage& root, const cmnMatrix& toDevice,
                          const cmnRectInt& printable);

@@ -389,6 +389,7 @@ cmnRef<xamlNode> xamlFindRscRef(xamlStParse& walker, std::u16string_view value,
         cmnErrorLog::Add(event.category, event.code, cmnRecordAndThrow, event.location,
                          event.format, walker.part.name(), walker.line(), name);
     }
+    walker.countUse(*node);
     return cmnRef<xamlNode>::share(node);
 }
 

@@ -29,6 +29,7 @@ class xamlResourceDictionary final : public xamlNode {
     bool add(cmnRef<xamlNode> resource);
     xamlNode* find(std::u16string_view key) const;
     bool empty() const noexcept { return entries_.empty(); }
+    const std::vector<cmnRef<xamlNode>>& entries() const noexcept { return entries_; }
     xamlDictionaryPart* part() const noexcept { return part_; }
 
     // The "Source" attribute: the dictionary of another part, related to the page.

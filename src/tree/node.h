@@ -9,6 +9,7 @@
 #include "foundation/memory.h"
 #include "foundation/rect.h"
 #include "foundation/ref.h"
+#include "tree/budget.h"
 
 class opcPart;
 class xamlMatrix;
@@ -79,6 +80,18 @@ class xamlNode : public cmnHeapObject {
   public:
     explicit xamlNode(xamlKind kind) noexcept : kind_(kind) {}
     xamlNode& operator=(const xamlNode&) = delete;
+
+    // Nodes count in the page's budget.
+    static void* operator new(size_t size) {
+        xamlBudget::take(size);
+        return cmnHeapObject::operator new(size);
+    }
+    static void operator delete(void* block, size_t size) noexcept {
+        xamlBudget::giveBack(size);
+        cmnHeapObject::operator delete(block);
+    }
+    // What a copy takes for points, glyphs, stops and the like; a path's data counts as its own.
+    virtual uint64_t arrayBytes() const { return 0; }
 
     xamlKind kind() const noexcept { return kind_; }
 

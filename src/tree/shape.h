@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "foundation/memory.h"
 #include "foundation/vector.h"
+#include "tree/budget.h"
 
 // The records of a geometry: figures of segments over one array of points. A segment's first point
 // is the end of the segment before it, or the figure's start; consecutive segments share it.
@@ -45,7 +45,7 @@ struct xamlSegment_t {
 
 struct xamlShape {
     template <class T>
-    using Vector = std::vector<T, cmnAllocator<T>>;
+    using Vector = xamlVector<T>;
 
     // More points than this are refused.
     static constexpr size_t pointsMax = 50'000'000;
@@ -54,6 +54,9 @@ struct xamlShape {
     Vector<xamlSegment_t> segments;
     Vector<cmnVec2> points;
 
+    uint64_t bytes() const noexcept {
+        return xamlBytesOf(figures) + xamlBytesOf(segments) + xamlBytesOf(points);
+    }
     bool empty() const noexcept { return figures.empty(); }
     void clear() noexcept {
         figures.clear();

@@ -5,6 +5,7 @@
 #include "foundation/xml_reader.h"
 
 xamlNode* xamlStClone::findResource(std::u16string_view key) const {
+    xamlBudget::charge(scopes_.size() * (xamlCost::visit + key.size()));
     for (auto scope = scopes_.rbegin(); scope != scopes_.rend(); ++scope)
         if (xamlNode* node = (*scope)->find(key))
             return node;

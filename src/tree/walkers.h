@@ -94,6 +94,8 @@ class xamlStParse : public xamlStClone {
     }
 
     uint32_t line() const;
+    // Called for every reference to a resource, before it is used. May throw, with an event.
+    virtual void countUse(xamlNode& /*resource*/) {}
 
     opcPart& part;
     xmlReader& reader;

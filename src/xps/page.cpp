@@ -155,6 +155,7 @@ void xpsPage::completeDeferred() {
                 static_cast<xamlFixedPageDeferred*>(i.current())));
     for (const auto& node : waiting) {
         const cmnRef<xamlFixedPage> content = parse(node->part, false);
+        root_->allowance += content->allowance;
         xamlParent& parent = *node->parent();
         if (!node->prevSibling() && !node->nextSibling() && !resourcesOf(parent)) {
             takeContent(parent, *content);
@@ -194,6 +195,9 @@ void xpsPage::releaseUnused() {
 
 void xpsPage::contentsMerge(xpsPage& source) {
     copyRelations(source, opcKindTicket);
+    // A page that is still to be parsed brings its allowance then.
+    if (!source.has(xpsPageDeferred))
+        root_->allowance += source.root_->allowance;
     if (source.root_->resources) {
         const cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas();
         takeContent(*canvas, *source.root_);

@@ -4,6 +4,7 @@
 #include "ticket/settings/sheet.h"
 #include "xps/dictionary_part.h"
 #include "xps/test_document.h"
+#include "markup/elements/fixed_page.h"
 
 namespace {
 
@@ -94,6 +95,17 @@ TEST_CASE("Pages put together keep their resources apart") {
     REQUIRE((first != content.npos && second != content.npos && first < second));
     CHECK(content.find("<Path") < second);
     CHECK(content.find("</Canvas>") < second);
+    // Each brings its own allowance to the side.
+    CHECK(sheet->root()->allowance.memory > 2 * xamlAllowance::ofMarkup(0).memory);
+}
+
+TEST_CASE("A cancel ends the reading of a page's markup") {
+    TestDocument source({1});
+    source.parts["1/1.fpage"] = pageXml(square);
+    TestPages test(source);
+    const cmnRef<xpsPage> page = test.page(u"/1/1.fpage");
+    test.progress.cancel();
+    CHECK(!page->xamlLoad());
 }
 
 TEST_CASE("A page keeps only the resources that it uses") {

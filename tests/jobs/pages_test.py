@@ -74,6 +74,35 @@ class Pictures(unittest.TestCase):
         self.assertIsNone(ImageChops.difference(alone, inside).getbbox())
 
 
+class SmallFiles(unittest.TestCase):
+    def test_what_uses_multiply_is_refused_before_it_is_made(self):
+        def keyed(markup, key):
+            return markup.replace(" ", f" x:Key='{key}' ", 1)
+
+        def uses(attribute, key, count):
+            return f"<Path {attribute}='{{StaticResource {key}}}'/>" * count
+
+        box = "Viewbox='0,0,9,9' Viewport='0,0,9,9'"
+        brushes = keyed(visual_brush(box, "<Path/>"), 0) + "".join(
+            keyed(visual_brush(box, f"<Canvas>{uses('Fill', i, 10)}</Canvas>"), i + 1)
+            for i in range(5)
+        )
+        shape = f"<PathGeometry x:Key='g' Figures='M 0,0 L {'1,1 9,2 ' * 100_000}'/>"
+        stops = gradient("StartPoint='0,0' EndPoint='9,9'", ["#000000"] * 20_000)
+        text = letter(9).replace("'O'", f"'{'O' * 100_000}'")
+        for name, markup in {
+            "brushes": resources(brushes) + uses("Fill", 5, 1000),
+            "data": resources(shape) + uses("Data", "g", 1000),
+            "clips": resources(shape) + uses("Clip", "g", 1000),
+            "stops": resources(keyed(stops, "s")) + uses("Fill", "s", 3000),
+            "glyphs": resources(keyed(visual_brush(box, text), "t")) + uses("Fill", "t", 1000),
+        }.items():
+            with self.subTest(name):
+                job = Job(document_of(markup))
+                self.assertEqual(job.status, 1)
+                self.assertIn("more memory than a page may", job.errors)
+
+
 class DeviceModule(unittest.TestCase):
     def textures(self, markup, settings=""):
         """What the module is asked for: a kind and the hints of each."""

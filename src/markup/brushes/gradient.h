@@ -24,7 +24,7 @@ struct xamlGradientStop_t {
                       xamlGradientStop_t& out);
     bool writeAttributes(xamlStWrite& walker) const;
 };
-using xamlGradientStops = std::vector<xamlGradientStop_t, cmnAllocator<xamlGradientStop_t>>;
+using xamlGradientStops = xamlVector<xamlGradientStop_t>;
 
 enum xamlSpreadMethod : uint32_t {
     xamlSpreadPad = 0,
@@ -65,6 +65,9 @@ class xamlGradientBrush : public xamlBrush {
     // The brush holds their profiles.
     void setStops(xamlGradientStops stops);
 
+    uint64_t arrayBytes() const override {
+        return xamlBytesOf(stops_) + xamlBytesOf(strips_.ends) + xamlBytesOf(strips_.colors);
+    }
     void instantiateShared(uint32_t mask) override;
     void trackResources(xamlTrackSet& used) override;
     void rescope(xamlStClone& walker) override;

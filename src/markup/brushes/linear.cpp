@@ -73,7 +73,7 @@ class LinearRows : public xamlStripRows {
     const xamlGradientStrips& strips_;
     const int32_t x0_;
     const int32_t width_;
-    std::vector<Run> runs_;
+    xamlVector<Run> runs_;
     size_t count_ = 0;
 };
 

@@ -189,9 +189,14 @@ Circles::Row::Row(const Circles& circles, double y) : y_(y - circles.origin_.y) 
 // from the origin, every place on a ray grows alike.
 class Growth {
   public:
+    static uint64_t placesFor(const cmnRectInt& box) {
+        return 4 * static_cast<uint64_t>(std::clamp(
+                       std::max(double(box.x1) - box.x0, double(box.y1) - box.y0), 16.0, 256.0));
+    }
+
     Growth(const Circles& circles, const cmnRectInt& box) {
         const Vector low{double(box.x0), double(box.y0)}, high{double(box.x1), double(box.y1)};
-        const int pieces = int(std::clamp(std::max(high.x - low.x, high.y - low.y), 16.0, 256.0));
+        const int pieces = static_cast<int>(placesFor(box) / 4);
         const auto look = [&](Vector p) {
             Circles::Place place;
             if (circles.at(p, place))
@@ -257,7 +262,7 @@ class Growth {
 
 class CircleRows : public xamlStripRows {
   public:
-    CircleRows(const Circles& circles, const std::vector<double>& ends, int32_t x0, int32_t x1)
+    CircleRows(const Circles& circles, const xamlVector<double>& ends, int32_t x0, int32_t x1)
         : circles_(circles), ends_(ends), x0_(x0), width_(x1 - x0), runs_(2 * ends.size() + 1) {}
 
     std::span<const Run> at(int32_t y) override {
@@ -306,10 +311,10 @@ class CircleRows : public xamlStripRows {
     }
 
     const Circles circles_;
-    const std::vector<double>& ends_;
+    const xamlVector<double>& ends_;
     const int32_t x0_;
     const int32_t width_;
-    std::vector<Run> runs_;
+    xamlVector<Run> runs_;
 };
 
 }  // namespace
@@ -325,6 +330,7 @@ void xamlRadialGradientBrush::flatten(const xamlGradientRamp& ramp, const cmnMat
         return cutter.fill(pad ? ramp.outerColor() : ramp.colorAt(0.5).color);
     const xamlColor_t rest =
         spread() == xamlSpreadReflect ? ramp.colorAt(0).color : ramp.outerColor();
+    xamlBudget::charge(Growth::placesFor(box) * xamlCost::color);
     Growth growth(circles, box);
     if (growth.isHidden() || (pad && growth.first() >= 1))
         return cutter.fill(rest);

@@ -12,8 +12,8 @@ struct xamlBrushJob;
 // What a gradient is painted in: strips, each in one colour, that follow each other along the
 // gradient. The last one has no end and is also all that lies in no other.
 struct xamlGradientStrips {
-    std::vector<double> ends;  // along the gradient, of all but the last one
-    std::vector<cmnRef<xamlSolidColorBrush>> colors;
+    xamlVector<double> ends;  // along the gradient, of all but the last one
+    xamlVector<cmnRef<xamlSolidColorBrush>> colors;
     // Too narrow for the patterns by which devices with few colours mix others.
     bool fine = false;
 

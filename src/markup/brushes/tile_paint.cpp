@@ -51,6 +51,7 @@ void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted) cons
     coverage.clearOutside(area);
     if (!coverage.isDirty())
         return;
+    xamlBudget::charge(cmnRectArea(area) * xamlCost::mixedPixel / 2);
     pntBitmapStatic view(pixels, area);
     // Patterns of the device keep their place on the side.
     view.x = area.x0 - target.x + walker.originX;
@@ -113,6 +114,7 @@ bool xamlTile::lock() {
     coverage_.lock();
     if (isRendered_)
         return false;
+    xamlBudget::charge(cmnRectArea(part) * xamlCost::mixedPixel);
     pixels_.clear();
     coverage_.clear();
     isRendered_ = true;

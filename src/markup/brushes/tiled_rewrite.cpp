@@ -47,6 +47,10 @@ void xamlImageBrushToSolid(xamlStOptimize& walker, xamlStOptimize::iterator& at,
         if (brush.tileMode() == xamlTileNone || !brush.hasArea() ||
             !brush.isTinyTile(brush.transformUnder(elementMatrix(walker, at)), thresholds, true))
             continue;
+        cmnRect pixels, inside;
+        brush.drawable().viewboxPixels(brush.viewbox(), pixels, inside);
+        xamlBudget::charge(xamlCost::image +
+                           cmnRectArea(cmnRectRoundOut(inside)) * xamlCost::mixedPixel);
         xamlColor_t color;
         if (brush.drawable().getAvgColor(color, brush.viewbox(), brush.profile()))
             use = cmnRef<xamlBrush>(xamlFactory::makeSolidColorBrush(color, brush.opacity()));
@@ -123,6 +127,7 @@ cmnRef<xamlBrush> xamlVisualBrush::flattenToSolid(xamlStOptimize& walker, const 
     visual->localBounds({}, cmnRectUnbounded);
 
     constexpr cmnRectInt square{0, 0, static_cast<int32_t>(kSquare), static_cast<int32_t>(kSquare)};
+    xamlBudget::charge(cmnRectArea(square) * xamlCost::mixedPixel);
     pntColorMgr& colors = walker.colors;
     pntBitmapFeral pixels(colors.workAlphaFormat, square), painted(colors.maskFormat, square);
     pixels.alloc();

@@ -106,6 +106,7 @@ class xamlTiler {
             int32_t x0 = edge(corner_.x, size_.x, left), x1;
             for (double column = left; x0 < rect.x1; ++column, x0 = x1) {
                 x1 = edge(corner_.x, size_.x, column + 1);
+                xamlBudget::charge(2 * xamlCost::run);
                 const cmnRectInt pixels{x0, y0, x1, y1};
                 const double x = corner_.x + (column + 0.5) * size_.x,
                              y = corner_.y + (row + 0.5) * size_.y;
@@ -155,7 +156,8 @@ class xamlTiler {
     static void eachRunOf(const Axis& acrossAxis, const Axis& downAxis, Corner origin,
                           const cmnRectInt& rect, Draw&& draw) {
         for (int32_t y = rect.y0; y < rect.y1; ++y) {
-            for (int32_t x = rect.x0; x < rect.x1;) {
+            uint64_t runs = 0;
+            for (int32_t x = rect.x0; x < rect.x1; ++runs) {
                 const double px = x + origin.x + 0.5, py = y + origin.y + 0.5;
                 const Place across = acrossAxis.at(px, py), down = downAxis.at(px, py);
                 const double run = std::clamp(std::min(across.run, down.run), 1.0,
@@ -165,6 +167,7 @@ class xamlTiler {
                     draw(y, x, end, Cell{across.cell, down.cell});
                 x = end;
             }
+            xamlBudget::charge(runs * 2 * xamlCost::run);
         }
     }
 

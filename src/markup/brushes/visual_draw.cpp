@@ -40,6 +40,7 @@ void keepHairlines(xamlElement& tile, const cmnRect& exact, const cmnRectInt& pi
 
 void render(xamlElement& content, const xamlBrushJob& job, const cmnRectInt& part,
             pntBitmap& pixels, pntBitmap& coverage) {
+    xamlBudget::charge(xamlCost::element);
     xamlStDraw inner(job.walker);
     inner.clips.push(part);
     content.draw(part, inner, &coverage, pixels);
@@ -81,6 +82,7 @@ void xamlVisualBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
 }
 
 void xamlVisualBrush::drawDirectly(const xamlBrushJob& job, const cmnRectInt& area) {
+    xamlBudget::charge(xamlCost::element + cmnRectArea(job.rect) / xamlCost::maskPixels);
     job.walker.clips.pushBitmap(job.coverage);
     const pntClipScope clip(job.walker.clips);
     job.coverage.clear();
@@ -174,6 +176,7 @@ void xamlVisualBrush::drawInPlace(const cmnRectInt& area, xamlStDraw& walker, pn
     const auto draw = [&](const xamlTiler::Cell& cell, const cmnRectInt& rect,
                           const cmnRectInt* block) {
         const pntClipScope clip(walker.clips);
+        xamlBudget::charge(xamlCost::element + cmnRectArea(rect) / xamlCost::maskPixels);
         placed_.insert(earlier.extract(cell));
         cmnRef<xamlElement>& tile = placed_[cell];
         if (!tile)

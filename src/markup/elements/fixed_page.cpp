@@ -50,7 +50,8 @@ xamlFixedPage::xamlFixedPage(const xamlFixedPage& other)
       height(other.height),
       contentBox(other.contentBox),
       bleedBox(other.bleedBox),
-      language(other.language) {
+      language(other.language),
+      allowance(other.allowance) {
     xamlStClone walker;
     resources = xamlCloneDictionary(other.resources, walker);
     const xamlScope scope(walker, resources.get());

@@ -23,6 +23,8 @@ class xamlFixedPage final : public xamlParent {
     cmnRect bleedBox;
     cmnString language;
     xamlUse<xamlResourceDictionary> resources;
+    // What is left for the passes and for drawing.
+    xamlAllowance allowance = xamlAllowance::ofMadePage();
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlFixedPage>(*this); }
     // Null: a page stands in no other tree.

@@ -43,7 +43,7 @@ struct xamlGlyphIndex {
 
     bool has(uint16_t what) const noexcept { return (given & what) != 0; }
 };
-using xamlGlyphIndices = std::vector<xamlGlyphIndex, cmnAllocator<xamlGlyphIndex>>;
+using xamlGlyphIndices = xamlVector<xamlGlyphIndex>;
 
 // What a run of text is made from.
 struct xamlGlyphsRun {
@@ -88,7 +88,7 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
         cmnVec2 origin;  // in the run's units
         cmnRect box;     // the same; in device pixels after applyTransform
     };
-    using PlacedGlyphs = std::vector<Placed, cmnAllocator<Placed>>;
+    using PlacedGlyphs = xamlVector<Placed>;
     // Empty before glyphsFlatten.
     const PlacedGlyphs& glyphs() const noexcept { return glyphs_; }
     void glyphsFlatten();
@@ -106,6 +106,11 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlGlyphs>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {
         return cmnMake<xamlGlyphs>(*this, walker);
+    }
+    // With the places that the glyphs are going to get.
+    uint64_t arrayBytes() const override {
+        return run_.text.size() * sizeof(char16_t) + xamlBytesOf(run_.indices) +
+               std::max<uint64_t>(run_.text.size(), run_.indices.size()) * sizeof(Placed);
     }
     void addRefParts() override;
     void releaseParts() override;

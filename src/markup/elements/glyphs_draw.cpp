@@ -35,7 +35,8 @@ class Layout {
           penX_(run.origin.x) {}
 
     xamlGlyphs::PlacedGlyphs glyphs() {
-        glyphs_.reserve(std::max(run_.indices.size(), size_t{run_.text.size()}));
+        const size_t count = std::max(run_.indices.size(), size_t{run_.text.size()});
+        glyphs_.reserve(count);
         for (const xamlGlyphIndex& entry : run_.indices)
             add(entry);
         while (at_ < run_.text.size())
@@ -45,6 +46,7 @@ class Layout {
 
   private:
     void add(const xamlGlyphIndex& entry) {
+        xamlBudget::charge(xamlCost::glyph / 2);
         float advance = 0;
         if (entry.has(xamlGlyphIndex::Glyph) || !isInsidePair()) {
             last_ = glyphOf(entry);
@@ -120,6 +122,7 @@ cmnRect xamlGlyphs::localBounds(const cmnMatrix& transform, const cmnRect& clip)
     glyphsFlatten();
     const cmnMatrix own =
         transformed_ ? transform : xamlTransformUnder(renderTransform(), transform);
+    xamlBudget::charge(glyphs_.size() * xamlCost::point);
     cmnRect all = cmnRectEmpty;
     for (const Placed& glyph : glyphs_)
         if (!cmnRectIsEmpty(glyph.box))
@@ -154,6 +157,7 @@ void xamlGlyphs::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* cov
     const xamlClipScope clip(*this, walker, target, wanted);
     if (cmnRectIsEmpty(clip.rect()))
         return;
+    xamlChargePaint(*this, 0, &clip.rect());
     pntBitmapFeral mask(*walker.maskFormat, xamlAlignLeft(clip.rect(), target));
     mask.alloc();
     drawGlyphs(clip.rect(), walker, mask);
@@ -167,9 +171,13 @@ void xamlGlyphs::drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitma
     const pntFontStrike strike(*face, matrix, run_.emSize, strikeKind(run_));
     // Hinted glyphs reach beyond their boxes, and a band must not lack what its neighbour shows.
     constexpr float kHintedPixels = 4;
+    xamlBudget::charge(glyphs_.size() * xamlCost::visit);
     for (const Placed& placed : glyphs_) {
         if (!cmnRectRoundOutOverlaps(cmnRectInflate(placed.box, kHintedPixels), rect))
             continue;
+        xamlBudget::charge(xamlCost::glyph +
+                           cmnRectArea(cmnRectIntersectTo(cmnRectRoundOut(placed.box), rect)) /
+                               xamlCost::solidPixels);
         if (pntFontGlyph* glyph = strike.getGlyph(placed.glyph))
             glyph->render(mask, rect, walker, matrix, placed.origin);
     }

@@ -136,6 +136,7 @@ void xamlAnchor::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* cov
     const auto isWanted = [&](const xamlElement* member) {
         return cmnRectRoundOutOverlaps(member->deviceBounds(), wanted);
     };
+    xamlBudget::charge(members_.size() * xamlCost::visit);
     if (cmnRectIsEmpty(wanted) || std::none_of(members_.begin(), members_.end(), isWanted))
         return;
     const cmnRectInt group = xamlAlignLeft(wanted, target);

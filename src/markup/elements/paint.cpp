@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "device/imo.h"
+#include "geometry/geometry.h"
 #include "markup/draw_walker.h"
 #include "tree/element.h"
 
@@ -38,6 +39,8 @@ uint32_t xamlInfoHints(xamlElement& element) {
 xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,
                              const pntBitmap& target, const cmnRectInt& wanted) {
     if (const xamlGeometry* clip = element.clip()) {
+        if (clip->classify() != xamlFillClass::Rect)
+            xamlBudget::charge(cmnRectArea(wanted) / xamlCost::maskPixels);
         rect_ = walker.clips.pushGeometry(*clip, walker, target.x, wanted);
         own_.emplace(walker.clips);
     } else {
@@ -45,11 +48,19 @@ xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,
     }
 }
 
+void xamlChargePaint(xamlElement& element, uint64_t pixels, const cmnRectInt* bits) {
+    const bool mixes = element.featureBits() & xamlFeatureTransparency;
+    xamlBudget::charge((mixes ? pixels * xamlCost::mixedPixel : pixels / xamlCost::solidPixels) +
+                       (bits ? cmnRectArea(*bits) / xamlCost::maskPixels : 0));
+}
+
 void xamlPaint(const xamlElement& element, xamlBrush& brush, pntBitmap& mask,
                const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage, pntBitmap& target,
                uint32_t hints) {
-    if (const pntBitmap* clip = walker.clips.mask())
+    if (const pntBitmap* clip = walker.clips.mask()) {
+        xamlBudget::charge(cmnRectArea(rect) / xamlCost::maskPixels);
         mask.copyRect(*clip, rect, rect, pntRopAnd);
+    }
     if (!mask.isDirty())
         return;
     std::optional<xamlScratchBitmap> opacityMask;

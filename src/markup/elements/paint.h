@@ -1,11 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 
 #include "bitmap/band.h"
 #include "foundation/rect.h"
 #include "raster/clip.h"
+#include "tree/budget.h"
 
 class xamlBrush;
 class xamlElement;
@@ -17,12 +19,21 @@ class xamlScratchBitmap final : public pntBitmapManaged {
   public:
     xamlScratchBitmap(const pntFormat_t& format, const cmnRectInt& rect, pntMemUser& owner,
                       bool opaque = false)
-        : pntBitmapManaged(format, rect, owner, 255) {
+        : pntBitmapManaged(format, rect, owner, 255),
+          charged_(std::min(cmnRectArea(rect) * kPixelBytes, kChargedBytesMax)) {
+        xamlBudget::take(charged_);
         setPriority(512);
         if (width != 0 && height != 0)
             lock();
         clear(opaque);
     }
+    ~xamlScratchBitmap() override { xamlBudget::giveBack(charged_); }
+
+  private:
+    // How many are nested is up to the page, how large a band is to the printer.
+    static constexpr uint64_t kPixelBytes = 5;
+    static constexpr uint64_t kChargedBytesMax = 16 << 20;
+    const uint64_t charged_;
 };
 
 // The clip in force while an element is drawn: its own one, when it has one, within that of its
@@ -44,6 +55,9 @@ class xamlClipScope {
 // The IMO_HINT_INFO_* bits that feature bits give, and an element's with its flags.
 uint32_t xamlInfoHints(uint32_t features);
 uint32_t xamlInfoHints(xamlElement& element);
+
+// Charges the page for painting so many pixels, through a mask of bits over a rectangle or none.
+void xamlChargePaint(xamlElement& element, uint64_t pixels, const cmnRectInt* bits);
 
 // How an element paints a shape through a mask: narrows the mask to the clip in force, renders the
 // element's opacity mask, lets the brush paint through both, and adds the mask to the coverage

@@ -25,9 +25,10 @@ class ThinPenScope {
 
 // The covered pixels of a rectangle, which shrinks to what they take; null when there are none.
 std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDraw& walker,
-                                                     const pntBitmap& target) const {
+                                                     const pntBitmap& target) {
     const pntFormat_t& format = *walker.maskFormat;
     if (stroke()) {
+        xamlChargePaint(*this, 0, &rect);
         auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
         mask->alloc();
         const ThinPenScope scope(walker, penInForce());
@@ -38,6 +39,7 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
         cmnRectIntersect(&rect, data->rectBounds());
         if (cmnRectIsEmpty(rect))
             return nullptr;
+        xamlChargePaint(*this, cmnRectArea(rect), nullptr);
         auto mask = std::make_unique<pntBitmapFeral>(format, rect);
         mask->planes[0].setBlack();
         return mask;
@@ -48,7 +50,10 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
     if (cmnRectIsEmpty(rect))
         return nullptr;
     // One colour is painted run by run. Everything else works on bits.
-    if (fill()->kind() == xamlKindSolidColorBrush && !opacityMask() && !walker.clips.mask())
+    const bool byRuns =
+        fill()->kind() == xamlKindSolidColorBrush && !opacityMask() && !walker.clips.mask();
+    xamlChargePaint(*this, walker.covered, byRuns ? nullptr : &rect);
+    if (byRuns)
         return runs;
     auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
     mask->alloc();

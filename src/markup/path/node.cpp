@@ -58,6 +58,11 @@ void writePen(xmlAttributes& attributes, const xamlPen_t& pen) {
 
 }  // namespace
 
+uint64_t xamlPath::arrayBytes() const {
+    return (data ? sizeof *data + data->arrayBytes() : 0) +
+           (pen && pen->dashes ? xamlBytesOf(*pen->dashes) : 0);
+}
+
 void xamlPath::instantiateShared(uint32_t mask) {
     xamlVisualOf::instantiateShared(mask);
     if (!data)

@@ -44,6 +44,7 @@ class xamlPath : public xamlVisualOf<xamlElement> {
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {
         return cmnMake<xamlPath>(*this, walker);
     }
+    uint64_t arrayBytes() const override;
     void rescope(xamlStClone& walker) override;
     void instantiateShared(uint32_t mask) override;
     void trackResources(xamlTrackSet& used) override;
@@ -64,6 +65,6 @@ class xamlPath : public xamlVisualOf<xamlElement> {
   private:
     float strokeExtent(const cmnMatrix& toDevice) const;
     std::unique_ptr<pntBitmapFeral> coverageOf(cmnRectInt& rect, xamlStDraw& walker,
-                                               const pntBitmap& target) const;
+                                               const pntBitmap& target);
 };
 using xamlPathRsc = xamlResourceOf<xamlPath>;
