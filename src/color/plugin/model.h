@@ -22,7 +22,8 @@ struct CmmPluginBindings {
     // The first three numbers of "Value" definitions (CmmPluginModelFindValue); those of fewer
     // numbers stay as they are.
     std::map<const CmmXmlElement*, std::array<float, 3>> values;
-    CmmStagePtr gamut;    // for "ClipToGamut"; may be null
+    // For "ClipToGamut", which hands it its inputs as they are: J from 0 to 255 there. May be null.
+    CmmStagePtr gamut;
     uint64_t colors = 1;  // how many it will be asked for
 };
 

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "color/profiles/test_profiles.h"
+#include "color/wcs/test_documents.h"
 
 constexpr uint32_t kLab = CmmSignature("Lab "), kXyz = CmmSignature("XYZ "),
                    kRgb = CmmSignature("RGB "), kCmyk = CmmSignature("CMYK"),
@@ -90,6 +91,17 @@ TEST_CASE("sRGB to sRGB keeps colours") {
             CHECK(worst < (from == to ? 0.1 : 2.0));
         }
     }
+}
+
+TEST_CASE("the primaries of the screen get full, clean inks on the built-in press") {
+    const CmmWorldPtr world =
+        makeWorld({loadProfile(kBuiltIn, "sRGB.icm"), loadProfile(kBuiltIn, "swop.icm")});
+    const std::vector<float> kCases[][2] = {{{255, 0, 0}, {0, 255, 255, 0}},
+                                            {{255, 255, 0}, {0, 0, 255, 0}},
+                                            {{0, 255, 0}, {178, 0, 255, 0}},
+                                            {{0, 0, 255}, {255, 217, 0, 0}}};
+    for (const auto& [color, inks] : kCases)
+        CHECK(largestGap(convert(*world, color), inks) < 4);
 }
 
 TEST_CASE("the built-in press profile") {
@@ -210,6 +222,9 @@ TEST_CASE("the intent chooses the table, the white and the black") {
         REQUIRE(CmmProfileTagLink(*lifted, CmmSignature("A2B0"), CmmSignature("B2A0")) == CMM_OK);
         const std::vector<float> darkest = {3.14f * 2.55f, 128, 128};
         CHECK(largestGap(convert(*makeWorld({lifted, srgb}, 0), darkest), {0, 0, 0}) < 0.5);
+        const CmmProfilePtr models = withDocuments(*srgb, {virtualSrgb()});
+        CHECK(largestGap(convert(*makeWorld({lifted, models}, 0, CMM_FLAG_WCS), darkest),
+                         {0, 0, 0}) < 0.5);
         CHECK(largestGap(convert(*makeWorld({lifted, lifted}, 0), darkest), darkest) < 0.1);
     }
 }

@@ -163,7 +163,7 @@ class CubicSpline {
     float operator()(float x) const {
         const size_t k = findSegment(points_.size(), x, [&](size_t i) { return points_[i].x; });
         const Point low = points_[k], high = points_[std::min(k + 1, points_.size() - 1)];
-        if (x <= low.x || low.x >= high.x)
+        if (x <= low.x || !(low.x < high.x))
             return low.y;
         if (x >= high.x)
             return high.y;

@@ -76,6 +76,7 @@ TEST_CASE("curves of degenerate points end, and impossible ones are refused") {
         CHECK(at(curve(CmmCurveKind(kind), {5, 5}), 7) == 5);
         CHECK(std::isfinite(at(curve(CmmCurveKind(kind), {0, 0, 9, 9, 9, 20, 9, 20, 30, 30}), 15)));
         at(curve(CmmCurveKind(kind), {0, 0, 100, NAN, NAN, 7, 255, 255}), 50);
+        at(curve(CmmCurveKind(kind), {NAN, NAN}), 50);
     }
     CmmStagePtr stage;
     const std::vector<float> points = {0, 0, 255, 255};

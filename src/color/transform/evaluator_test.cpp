@@ -61,6 +61,7 @@ TEST_CASE("tables too large are refused before they are made") {
     CHECK(CmmTable8Create(table, 0, 3, 0) == CMM_INVALID);
     CHECK(CmmTable8Create(table, 3, 0, 0) == CMM_INVALID);
     CHECK(CmmTable8Create(table, 4, 3, 8) == CMM_OUT_OF_MEMORY);
+    CHECK(CmmTable8Create(table, 11, 3, 0) == CMM_OUT_OF_MEMORY);
 }
 
 TEST_CASE("one input gives curves that saturate") {

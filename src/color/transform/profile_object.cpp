@@ -95,10 +95,10 @@ CmmStatus readProfile(CmmProfile& profile, CmmStream& stream) {
 }
 
 CmmStatus readDocument(CmmProfile& profile, CmmStream& stream, uint64_t start) {
-    constexpr uint64_t kMostBytes = 64 << 20;
     CMM_TRY(stream.seek(int64_t(start), CmmSeek::Start));
-    const std::vector<uint8_t> document = readUpTo(stream, kMostBytes + 1);
-    return document.size() <= kMostBytes ? CmmWcsProfileRead(profile, document) : CMM_NOT_A_PROFILE;
+    const std::vector<uint8_t> document = readUpTo(stream, CMM_WCS_MAX_BYTES + 1);
+    return document.size() <= CMM_WCS_MAX_BYTES ? CmmWcsProfileRead(profile, document)
+                                                : CMM_NOT_A_PROFILE;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "color/core/stage.h"
+#include "color/science/spaces.h"
 
 // The printer models take time and memory by the cube and the square of their samples.
 constexpr uint32_t CMM_WCS_MAX_SAMPLES = 4096;
@@ -62,7 +63,7 @@ enum class CmmBlackMethod : uint32_t {
 struct CmmWcsDevice {
     CmmDeviceKind kind = CmmDeviceKind::None;
     bool subtractive = false;  // device values are amounts of ink
-    std::array<float, 3> mediaWhite = {122.9355f, 127.5f, 105.17474f};
+    std::array<float, 3> mediaWhite = CMM_D50;
     CmmSampleSet samples;  // CMM_WCS_MAX_SAMPLES rows at most, perhaps none
 
     // For printers and e-book screens only.

@@ -63,7 +63,7 @@ void readWhiteName(const Element& element, Xyz white) {
         std::string_view name;
         float x, z;
     };
-    static constexpr Row kWhites[] = {{"D50", 122.9355f, 105.17474f},
+    static constexpr Row kWhites[] = {{"D50", CMM_D50[0], CMM_D50[2]},
                                       {"D55", 121.96013f, 117.43005f},
                                       {"D65", 121.14795f, 138.77737f},
                                       {"D90", 121.41315f, 176.82465f}};

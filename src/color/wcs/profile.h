@@ -7,6 +7,7 @@
 
 // The tag that holds a profile's documents (CmmWcsTag), and their places in it.
 constexpr uint32_t CMM_WCS_TAG = CmmSignature("MS00");
+constexpr uint32_t CMM_WCS_MAX_BYTES = 64 << 20;  // of that tag, and of a document by itself
 enum CmmWcsSlot {
     CMM_SLOT_DEVICE,
     CMM_SLOT_APPEARANCE,

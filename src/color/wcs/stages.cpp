@@ -214,6 +214,8 @@ CmmStatus addStages(CmmLinkState& state, const CmmProfile& profile, CmmDirection
     const CmmTagEntry* entry = CmmProfileTagFind(profile, CMM_WCS_TAG);
     if (!entry)
         return CMM_NO_WCS_MODEL;
+    if (entry->size > CMM_WCS_MAX_BYTES)
+        return CMM_OUT_OF_MEMORY;
     std::vector<uint8_t> tag;
     CMM_TRY(CmmProfileTagRead(profile, *entry, tag));
     const bool input = direction == CmmDirection::ToPcs;

@@ -1,5 +1,6 @@
 #include "color/wcs/stages.h"
 
+#include "color/printer/test_charts.h"
 #include "color/wcs/test_documents.h"
 
 namespace {
@@ -103,6 +104,26 @@ TEST_CASE("a gamut mapping knows the corners of both devices") {
     const CmmWorldPtr plain = makeWorld({press, srgb}, 0, kModels);
     CHECK(largestGap(corner(press, "SrcRed"), convert(*plain, {0, 255, 255, 0})) < 1);
     CHECK(largestGap(corner(press, "SrcBlack"), convert(*plain, {255, 255, 255, 255})) < 1);
+}
+
+TEST_CASE("a gamut mapping may clip to the printer, and knows its paper") {
+    const std::string device = cmykDocument(filterPrinter(CmmDeviceKind::Printer4, 4, 3).samples);
+    const auto inksOf = [&](const std::string& nodes) {
+        const CmmProfilePtr printer =
+            withDocuments(*emptyProfile(CmmSignature("prtr"), CmmSignature("CMYK"), kLab),
+                          {device, "", inlineMapping(nodes, "Jab")});
+        return convert(*makeWorld({spaceProfile(kLab), printer}, 0, kModels), {0, 0, 0});
+    };
+    const Values paper = inksOf(values(3, "", named("DstWhite")));
+    CHECK(largestGap(paper, {0, 0, 0, 0}) < 3);
+    // Paper if clipping has taken chroma away, else black.
+    const std::string clipped = functor("ClipToGamut", dims(3, 3), values(3, "128 200 0"));
+    const std::string second =
+        element("Serial", clipped + functor("Split", dims(1, 0)) + functor("Split", dims(2, 1)));
+    const std::string lightness =
+        functor("Select", "", functor("Less", "", second + values(1, "150")) + values(2, "100 0"));
+    CHECK(largestGap(inksOf(functor("Split", dims(0, 3), lightness + values(2, "0 0"))), paper) <
+          3);
 }
 
 TEST_CASE("a gamut mapping may stand in a file, which leads to no other") {
