@@ -6,7 +6,8 @@ import os
 
 from PIL import Image
 
-from xps import Document
+from tickets import n_up, text_watermark, ticket
+from xps import Document, subset
 
 FONTS = "/usr/share/fonts/truetype/dejavu/"
 HERE = os.path.dirname(os.path.abspath(__file__))
@@ -149,6 +150,16 @@ def specimen():
     return document
 
 
+def draft():
+    """The letter again, with a ticket that asks for two pages a side and a watermark."""
+    document = letter()
+    mark = text_watermark("DRAFT", subset(FONTS + "DejaVuSans-Bold.ttf", "DRAFT"), FontSize=130,
+                          Angle=55, FontColor="#C02020", Transparency=75)
+    document.ticket = ticket(n_up(2, borders="On"), mark)
+    return document
+
+
 if __name__ == "__main__":
     letter().save(os.path.join(HERE, "letter.xps"))
     specimen().save(os.path.join(HERE, "specimen.xps"))
+    draft().save(os.path.join(HERE, "draft.xps"))

@@ -38,11 +38,12 @@ TYPES = {
 A4 = (793.76, 1122.56)
 
 
-def subset(path, characters, face=0):
-    """The font with only the glyphs of these characters; hints are kept."""
+def subset(path, characters, face=0, **more):
+    """The font with only the glyphs of these characters; hints are kept. `more` are further
+    options of the subsetter."""
     from fontTools import subset as tool
 
-    options = tool.Options(hinting=True, notdef_outline=True, font_number=face)
+    options = tool.Options(hinting=True, notdef_outline=True, font_number=face, **more)
     font = tool.load_font(path, options)
     subsetter = tool.Subsetter(options)
     subsetter.populate(text=characters)
@@ -97,14 +98,14 @@ class Document:
         self.ticket = None  # the job's
         self.discards = []  # pairs of a page and a part that it and the pages behind it don't need
 
-    def font(self, path, characters=None, face=0):
+    def font(self, path, characters=None, face=0, **more):
         """Puts a font, or the glyphs needed of it, into the document."""
         name = "/Resources/" + os.path.splitext(os.path.basename(path))[0] + ".ttf"
         if characters is None:
             with open(path, "rb") as file:
                 self.parts[name] = file.read()
         else:
-            self.parts[name] = subset(path, characters, face)
+            self.parts[name] = subset(path, characters, face, **more)
         return name
 
     def page(self, width=A4[0], height=A4[1]):

@@ -54,7 +54,7 @@ bool rovOutBmp::openFile() {
         media.colorBand.planes[0].strideOf(static_cast<uint32_t>(media.width));
     const uint64_t bytes = rowBytes * static_cast<uint32_t>(media.height);
     cmnString path(folder_);
-    path.appendFormat("/job%03d.sht%02d.%d.%02d.bmp", 0, sheet_, side_, file_++);
+    path.appendFormat("/job%03d.sht%02d.%d.%02d.bmp", job_, sheet_, side_, file_++);
     if (bytes > UINT32_MAX - kHeaders) {
         report(6, "A page of %d x %d pixels is too large for a bitmap file", media.width,
                media.height);
@@ -128,6 +128,11 @@ bool rovOutBmp::writeBlank() {
 }
 
 // -------------------------------------------------------------------------------------- events
+
+bool rovOutBmp::jobBegin(ptTicket*, uint32_t, uint32_t flags) {
+    job_ = flags & IMO_JOBINFO_ERROR_PAGE ? 1 : 0;
+    return succeed();
+}
 
 bool rovOutBmp::queryMediaFormat(xpsPage& page, ptTicket* ticket) {
     cfgResolution resolution;

@@ -10,8 +10,8 @@ class cfgBase;
 
 // The output for printers without a device module: each side becomes a bitmap file, on white
 // paper, in colour or, where the ticket wants none, in grey. The numbers in "job000.sht00.0.00.bmp"
-// are the job, the sheet, its side and the file, each from 0. Pages are drawn with the ticket's
-// resolution, else with the configuration's.
+// are the job, the sheet, its side and the file, each from 0; the page of a job's errors is job 1.
+// Pages are drawn with the ticket's resolution, else with the configuration's.
 class rovOutBmp final : public pntOut {
   public:
     // `folder` ends without a separator.
@@ -37,6 +37,7 @@ class rovOutBmp final : public pntOut {
     void* memAlloc(size_t size) override;
     void memFree(void* memory) override;
 
+    bool jobBegin(ptTicket* ticket, uint32_t jobId, uint32_t flags) override;
     bool queryMediaFormat(xpsPage& page, ptTicket* ticket) override;
     bool blankSheet(xpsPage& page, ptTicket* ticket, uint32_t copies) override;
     bool sheetBegin(xpsPage& page, ptTicket* ticket, uint32_t copies) override;
@@ -57,6 +58,7 @@ class rovOutBmp final : public pntOut {
     cmnFileStream stream_;  // of the side being drawn
     bool isPartial_ = false;
     bool inColor_ = true;  // the side being drawn
+    uint32_t job_ = 0;
     uint32_t sheet_ = 0;
     uint32_t side_ = 0;
     uint32_t file_ = 0;

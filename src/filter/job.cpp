@@ -24,7 +24,6 @@
 #include "foundation/xml_names.h"
 #include "package/archive_parts.h"
 #include "platform/printer.h"
-#include "platform/resources.h"
 #include "raster/color_manager.h"
 #include "raster/glyphs/rasterizer.h"
 #include "xps/package.h"
@@ -84,7 +83,8 @@ bool Job::process(cmnStream& input, bool isErrorPage) {
     opcPartTable parts(factory);
     opcArchiveZip archive(&input, opcOpenRead, opcOptions::of(configuration_));
     xpsPackage package(archive, configuration_, parts, namespaces_, &log_, &progress_);
-    package.isErrorPage = isErrorPage;
+    if (isErrorPage)
+        package.errors.emplace(log_);
     rovConsumer consumer(*output, id_, colors, configuration_, memory_, progress_);
     if (!package.process(consumer))
         return false;
@@ -109,11 +109,6 @@ bool Job::pass(cmnStream& input, bool isErrorPage) {
 
 bool Job::printErrors() {
     constexpr char16_t name[] = u"errorPage_enus.xps", type[] = u"ErrorPages";
-    std::span<const uint8_t> data;
-    if (ImxResourceLoad(type, name, data) != ERROR_SUCCESS) {
-        log_.addEvent(6, 6, cmnRecord, kLocation, "There is no page to print the errors on");
-        return false;
-    }
     const auto page =
         cmnMake<cmnStreamResource>(configuration_.resourceDirectory().view(), name, type);
     return pass(*page, true);

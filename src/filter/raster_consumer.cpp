@@ -134,7 +134,7 @@ bool rovConsumer::jobBegin(cmnRef<xpsDocumentSeq> job) {
         return false;
     xpsPackage& package = packageOf(*job);
     const uint32_t flags =
-        (redrive_ ? IMO_JOBINFO_REDRIVE : 0) | (package.isErrorPage ? IMO_JOBINFO_ERROR_PAGE : 0);
+        (redrive_ ? IMO_JOBINFO_REDRIVE : 0) | (package.errors ? IMO_JOBINFO_ERROR_PAGE : 0);
     redrive_ = false;
     if (!output_.jobBegin(jobTicket_.get(), jobId_, flags))
         return false;

@@ -2,6 +2,9 @@
 
 #include <cstddef>
 
+#include "foundation/failure.h"
+#include "foundation/file_streams.h"
+
 namespace {
 
 uint32_t valueOf(char16_t c) {
@@ -34,4 +37,22 @@ int32_t ImxBase64Decode(const char16_t* text, uint32_t length, uint8_t* out) noe
             *out++ = static_cast<uint8_t>(bits >> (16 - 8 * b));
     }
     return static_cast<int32_t>(out - start);
+}
+
+cmnRef<cmnStream> cmnBase64Stream(std::u16string_view text) {
+    constexpr uint32_t groups = 1024;  // decoded at a time
+    char16_t letters[4 * groups];
+    uint8_t bytes[3 * groups];
+    const auto stream = cmnMake<cmnStreamMemGrow>();
+    bool good = true;
+    for (size_t at = 0; good && at < text.size();) {
+        uint32_t count = 0;
+        for (; count < std::size(letters) && at < text.size(); ++at)
+            if (!cmnIsSpace(text[at]))
+                letters[count++] = text[at];
+        good = stream->writeAll(bytes, ImxBase64Decode(letters, count / 4 * 4, bytes));
+    }
+    if (!good || stream->seek(0, cmnFromBegin) != 0)
+        throw cmnException("cmnBase64Stream", "Failed to hold the data; err: %d", stream->error());
+    return stream;
 }

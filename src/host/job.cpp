@@ -35,12 +35,13 @@ void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgre
     }
 }
 
-// The names of the files of sides.
+// The names of the files of sides: the job's own, and those of its page of errors.
 std::vector<std::u16string> bitmapsIn(const std::u16string& folder) {
     std::vector<std::u16string> names;
     platformFolderFiles(folder + u'/', names);
     std::erase_if(names, [](const std::u16string& name) {
-        return !name.starts_with(u"job000.sht") || !name.ends_with(u".bmp");
+        return !(name.starts_with(u"job000.sht") || name.starts_with(u"job001.sht")) ||
+               !name.ends_with(u".bmp");
     });
     return names;
 }

@@ -186,6 +186,13 @@ bool hostPrinter::driverFiles(platformDriverFiles& files) {
     return hasDriver_;
 }
 
+std::u16string hostPrinter::overlayFolder() {
+    const std::u16string named = jobText(u"OverlayFolder");
+    if (named.empty())
+        return bitmapFolder_;
+    return platformNativePath(named).starts_with('/') ? named : pathOf(named);
+}
+
 void hostPrinter::logged(uint32_t, uint32_t, std::u16string_view text) {
     // Names and values from the document must not steer the terminal.
     std::u16string plain(text);

@@ -17,7 +17,9 @@
 //     [queue]              texts of the print queue ("FormTrayTable")
 //     [job]                PrinterName, DataFile (the printer's description among the driver's
 //                          files, else the first *.gpd or *.ppd), MergedDataFilePath,
-//                          ResourceDLLPaths, PerUserPrintTicket (a file of the folder); texts
+//                          ResourceDLLPaths, PerUserPrintTicket (a file of the folder),
+//                          OverlayFolder (where jobs may store overlays, as a whole path or from
+//                          this folder; else where the bitmaps go); texts
 //
 // The device module is the file whose name contains "o.dll", or the one that the value "Ocm" names.
 class hostPrinter : public platformPrinter {
@@ -33,6 +35,7 @@ class hostPrinter : public platformPrinter {
                    std::vector<uint8_t>& value) override;
     bool driverFiles(platformDriverFiles& files) override;
     std::u16string bitmapFolder() override { return bitmapFolder_; }
+    std::u16string overlayFolder() override;
     // Prints the event as one line on the terminal.
     void logged(uint32_t category, uint32_t code, std::u16string_view text) override;
     void jobCancelled() override { wasCancelled_ = true; }

@@ -12,6 +12,7 @@
 class cfgBase;
 class cmnErrorLog;
 class cmnProgress;
+class ptSettingMaker;
 class xmlNamespaceTbl;
 
 // The package itself as a part, "/", whose relationships lead to everything else.
@@ -65,6 +66,9 @@ class opcPackage : public cmnHeapObject {
     // Reads the package relationships to their end and validates every signature. A package without
     // signatures is valid; one whose relationships can't be read is not validated.
     dsResult validateSignatures();
+
+    // For the package's print tickets; may be null.
+    virtual ptSettingMaker* settingMaker() { return nullptr; }
 
     bool cancelled() const noexcept;
     const opcOptions& options() const noexcept { return archive.options; }

@@ -2,7 +2,6 @@
 
 #include "foundation/attempt.h"
 #include "foundation/base64.h"
-#include "foundation/file_streams.h"
 #include "package/signatures/origin.h"
 #include "package/signatures/signature.h"
 
@@ -97,15 +96,9 @@ opcPartManaged* opcPartTable::partFromData(const char16_t* name, std::u16string_
     if (name && (isShared(kind) || kind == opcKindImage))
         if (opcPartManaged* part = find(name))
             return part->kind() == kind || kind == opcKindImage ? part : nullptr;
-    if (base64.empty() || base64.size() > INT32_MAX)
+    if (base64.empty())
         return nullptr;
-    const size_t room = (base64.size() + 3) / 4 * 3 + 32;
-    const cmnBlock<uint8_t[]> bytes(cmnAllocArray<uint8_t>(room));
-    const auto stream = cmnMake<cmnStreamMemGrow>();
-    if (!bytes || !stream->writeAll(bytes.get(), ImxBase64Decode(base64, bytes.get())) ||
-        stream->seek(0, cmnFromBegin) != 0)
-        return nullptr;
-    return managed(factory_.createStream(name, stream.get(), kind, package));
+    return managed(factory_.createStream(name, cmnBase64Stream(base64).get(), kind, package));
 }
 
 // Deleting one part may take others along, so the list is gone through until nothing is left.

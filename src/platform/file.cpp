@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <climits>
 #include <cstdlib>
 #include <memory>
 #include <mutex>
@@ -187,6 +188,20 @@ bool platformFileExists(std::u16string_view path) {
     struct stat status;
     const std::string native = platformNativePath(path);
     return !native.empty() && lstat(native.c_str(), &status) == 0;
+}
+
+bool platformResolveInside(std::u16string_view path, std::u16string_view folder,
+                           std::u16string& resolved) {
+    // Ends in a separator; empty when there is no such path.
+    const auto real = [](std::u16string_view given) {
+        char buffer[PATH_MAX];
+        std::string name = realpath(platformNativePath(given).c_str(), buffer) ? buffer : "";
+        return name.empty() || name.ends_with('/') ? name : name + '/';
+    };
+    const std::string inner = real(path), outer = real(folder);
+    resolved = platformWide(inner);
+    // A name with a backslash, or one that is no text, would lead elsewhere when it is used.
+    return !outer.empty() && inner.starts_with(outer) && platformNativePath(resolved) == inner;
 }
 
 platformError platformFileDelete(std::u16string_view path) {

@@ -83,6 +83,11 @@ class platformFileMap {
 bool platformFileExists(std::u16string_view path);
 platformError platformFileDelete(std::u16string_view path);
 
+// The path with all links and ".." resolved, and a closing separator, when that is the folder or
+// lies below it. False when it doesn't, and when either is empty or not there.
+bool platformResolveInside(std::u16string_view path, std::u16string_view folder,
+                           std::u16string& resolved);
+
 // Names (no paths) of the files in a folder, sorted; without the folders in it.
 platformError platformFolderFiles(std::u16string_view folder, std::vector<std::u16string>& names);
 

@@ -32,6 +32,9 @@ class platformPrinter {
     // Where page bitmaps go when the printer has no device module; without a closing separator.
     virtual std::u16string bitmapFolder() = 0;
 
+    // The folder in and below which jobs may store overlays; empty when they may nowhere.
+    virtual std::u16string overlayFolder() { return {}; }
+
     // An event of the job's log. The text is complete and ends without a line break.
     virtual void logged(uint32_t category, uint32_t code, std::u16string_view text) = 0;
 

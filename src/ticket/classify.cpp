@@ -1,8 +1,9 @@
 // One table says everything about the known entries: their names, the kind of node that they are
-// and their classes, by number. Entries without a class are known by name only and stay markup.
+// and their classes, by number. Entries without a class are left to the package's maker.
 #include "ticket/classify.h"
 
 #include "foundation/parse.h"
+#include "package/package.h"
 #include "ticket/settings/binding.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/covers.h"
@@ -19,6 +20,7 @@
 #include "ticket/settings/postscript.h"
 #include "ticket/settings/scaling.h"
 #include "ticket/settings/sheet.h"
+#include "ticket/ticket.h"
 
 namespace {
 
@@ -162,7 +164,9 @@ ptWord ptElement::name() const noexcept {
 
 std::unique_ptr<ptElement> ptMakeSetting(uint32_t id, ptTicket& ticket, ptNode& entry,
                                          uint32_t number) {
-    if (id >= ptIdCount || !rows[id].make)
-        throw ptException(ptNotHandled);
-    return rows[id].make(ticket, entry, number);
+    if (id < ptIdCount && rows[id].make)
+        return rows[id].make(ticket, entry, number);
+    if (ptSettingMaker* maker = ticket.package()->settingMaker())
+        return maker->make(id, ticket, entry, number);
+    throw ptException(ptNotHandled);
 }

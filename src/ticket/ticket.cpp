@@ -353,9 +353,10 @@ const cmnString* ptTicket::documentCommentGet() const noexcept {
 bool ptTicket::featureOptionNameGet(const xmlName_t& feature, xmlName_t* option) const noexcept {
     *option = {};
     const uint32_t id = ptClassify(ptKindFeature, feature);
-    if (const ptElement* setting = id < ptIdCount ? slot(id) : nullptr) {
-        *option = setting->optionName(names());
-        return true;
+    if (id < ptIdCount) {
+        if (slot(id))
+            *option = slot(id)->optionName(names());
+        return slot(id);
     }
     const ptNode* node = findEntry(ptKindFeature, feature);
     const ptNode* selected = node ? node->firstOption() : nullptr;

@@ -71,7 +71,8 @@ class ptTicket : public opcPartManaged {
     const cmnString* documentNameGet() const noexcept;
     const cmnString* documentCommentGet() const noexcept;
     // The option that the ticket selects for a feature, known or not. False, and an empty name,
-    // when it has no such feature. The name is valid as long as the ticket is not changed.
+    // when it has no such feature, and for a known one that has not become a setting. The name is
+    // valid as long as the ticket is not changed.
     bool featureOptionNameGet(const xmlName_t& feature, xmlName_t* option) const noexcept;
 
     // All answer false when memory is short. A null setting removes the page's own.

@@ -8,6 +8,9 @@
 #include "ticket/ticket.h"
 #include "xps/document.h"
 #include "xps/layout/chain.h"
+#include "xps/marks/maker.h"
+#include "xps/marks/overlay.h"
+#include "xps/overlay_writer.h"
 
 namespace {
 
@@ -38,13 +41,6 @@ bool report(const char* location, const char* format, const Args&... args) {
     return cmnFail(0, 6, location, format, args...);
 }
 
-// The job is not to be printed but to be kept as an overlay for others.
-bool createsOverlay(const ptTicket& ticket) {
-    xmlName_t option;
-    return ticket.featureOptionNameGet(ptPrivate(u"DocumentOverlay").in(ticket.names()), &option) &&
-           option.text == u"Create";
-}
-
 // Who makes the copies of a job: the whole sequence is repeated, or each document makes its own, or
 // the device does.
 struct JobCopies {
@@ -73,7 +69,8 @@ JobCopies copiesOf(const ptTicket* ticket, const cfgBase& configuration) {
 
 xpsPackage::xpsPackage(opcArchive& archive, cfgBase& configuration, opcPartTable& parts,
                        xmlNamespaceTbl& namespaces, cmnErrorLog* log, cmnProgress* progress)
-    : opcPackage(archive, &configuration, parts, namespaces, log, progress) {
+    : opcPackage(archive, &configuration, parts, namespaces, log, progress),
+      marks_(std::make_unique<xpsMarkMaker>(*this)) {
     for (size_t i = 0; i < profiles_.size(); ++i) {
         const BuiltIn& wanted = builtIns[i];
         const auto data = cmnMake<cmnStreamResource>(u"", wanted.resource, u"Profiles");
@@ -85,6 +82,12 @@ xpsPackage::xpsPackage(opcArchive& archive, cfgBase& configuration, opcPartTable
         profiles_[i]->setBuiltIn(wanted.space, wanted.signature, wanted.channels);
     }
 }
+
+xpsPackage::xpsPackage(opcArchive& archive, opcPartTable& parts, xpsPackage& job)
+    : opcPackage(archive, job.configuration, parts, job.namespaces, job.log, job.progress),
+      profiles_(job.profiles_) {}
+
+xpsPackage::~xpsPackage() = default;
 
 xpsProfile* xpsPackage::builtInProfile(uint32_t space) {
     for (size_t i = 0; i < profiles_.size(); ++i)
@@ -129,8 +132,10 @@ bool xpsPackage::runJob(xpsConsumer& consumer) {
     const cfgCreationBlock_t& creation = configuration->creationContext();
     cmnRef<ptTicket> userTicket, debugTicket;
     if (creation.userTicket) {
-        userTicket = loadTicket(u"@pt.user", creation.userTicket);
-        if (!userTicket)
+        // The page of errors reads it a second time, and does without it when it is their cause.
+        if (!errors || creation.userTicket->seek(0, cmnFromBegin) == 0)
+            userTicket = loadTicket(u"@pt.user", creation.userTicket);
+        if (!userTicket && !errors)
             return report(location, "Failed to digest per-user default ticket");
     }
     if (creation.debugTicket) {
@@ -166,8 +171,10 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
     if (failed)
         return report(location, "Failed to create a merged print ticket for seq; uri: %ls",
                       sequence.name());
-    if (ticket && createsOverlay(*ticket))
-        return report(location, "Overlays cannot be created; uri: %ls", sequence.name());
+    const auto* overlay = ticket ? ticket->get<ptDocumentOverlay>() : nullptr;
+    if (overlay && overlay->mode() == ptOverlayCreate && configuration->overlaysEnabled() &&
+        !errors)
+        return xpsWriteOverlay(*this, sequence, *overlay);
 
     cmnRef<ptTicket> deviceTicket;
     if (ticket && !(deviceTicket = ticket->filter(*configuration)))

@@ -242,30 +242,6 @@ TEST_CASE("A signature that fails keeps the job from beginning, or is reported b
     CHECK(job.log.count() == 1);
 }
 
-TEST_CASE("What the system has taken over but can't do fails with an event") {
-    cfgSettings settings;
-    settings.nUpEnabled = settings.scalingEnabled = settings.watermarksEnabled = true;
-    settings.posterEnabled = settings.overlaysEnabled = settings.exceptionsEnabled = true;
-    const std::string watermark = F("psk:PageWatermark", O("psk:Text"));
-    for (const std::string& ticket :
-         {watermark, F("kel:DocumentOverlay", O("kel:Include")),
-          F("kel:DocumentOverlayException1", O("kel:SpecifiedPages"))}) {
-        TestDocument document({1});
-        document.setTicket("job.fdseq", ticket);
-        CAPTURE(ticket);
-        const std::string result = TestJob(document, settings).run();
-        CHECK(result.starts_with("J(D(reset: "));
-        CHECK(result.find("not supported") != std::string::npos);
-        // Otherwise it is the device's business.
-        CHECK(TestJob(document).run() == "J(D(1.1 ))");
-    }
-    CHECK(TestJob(TestDocument({1}), settings).run() == "J(D(1.1 ))");
-
-    TestDocument overlay({1});
-    overlay.setTicket("job.fdseq", F("kel:DocumentOverlay", O("kel:Create")));
-    CHECK(TestJob(overlay).run().starts_with("reset: "));
-}
-
 TEST_CASE("Jobs that end early") {
     TestDocument document({3});
     SUBCASE("cancelled") {

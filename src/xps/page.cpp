@@ -6,6 +6,7 @@
 
 #include <cfloat>
 #include <cmath>
+#include <unordered_set>
 #include <vector>
 
 #include "config/config.h"
@@ -23,15 +24,18 @@
 
 namespace {
 
-// Stands for the content of a page part that is not parsed yet.
+// Stands for the content of a page part that is not parsed yet, or for a copy that is not made yet.
 class xamlFixedPageDeferred final : public xamlElement {
   public:
-    explicit xamlFixedPageDeferred(std::u16string_view part)
-        : xamlElement(xamlKindDeferredPage), part(part) {}
+    explicit xamlFixedPageDeferred(std::u16string_view part, cmnRef<xamlFixedPage> model = nullptr)
+        : xamlElement(xamlKindDeferredPage), part(part), model(std::move(model)) {}
 
     const cmnString part;
+    const cmnRef<xamlFixedPage> model;  // null for a part
 
-    cmnRef<xamlNode> copy() const override { return cmnMake<xamlFixedPageDeferred>(part.view()); }
+    cmnRef<xamlNode> copy() const override {
+        return cmnMake<xamlFixedPageDeferred>(part.view(), model);
+    }
     cmnRef<xamlNode> clone(xamlStClone&) const override { return copy(); }
     bool writeAttributes(xamlStWrite&) override { return false; }
     void draw(const cmnRectInt&, xamlStDraw&, pntBitmap*, pntBitmap&) override {
@@ -153,9 +157,19 @@ void xpsPage::completeDeferred() {
         if (i.current()->kind() == xamlKindDeferredPage)
             waiting.push_back(cmnRef<xamlFixedPageDeferred>::share(
                 static_cast<xamlFixedPageDeferred*>(i.current())));
+    std::unordered_set<const xamlFixedPage*> models;
     for (const auto& node : waiting) {
-        const cmnRef<xamlFixedPage> content = parse(node->part, false);
-        root_->allowance += content->allowance;
+        cmnRef<xamlFixedPage> content;
+        if (node->model) {
+            // A model pays for one copy; a ticket may ask for thousands.
+            if (models.insert(node->model.get()).second)
+                root_->allowance += node->model->allowance;
+            const xamlBudget budget(root_->allowance, package()->progress);
+            content = xamlCopy(*node->model);
+        } else {
+            content = parse(node->part, false);
+            root_->allowance += content->allowance;
+        }
         xamlParent& parent = *node->parent();
         if (!node->prevSibling() && !node->nextSibling() && !resourcesOf(parent)) {
             takeContent(parent, *content);
@@ -242,6 +256,12 @@ void xpsPage::contentsAdd(cmnRef<xamlElement> element, bool under) {
         root_->prependChild(std::move(element));
     else
         root_->appendChild(std::move(element));
+}
+
+void xpsPage::contentsAddCopy(const xpsPage& model, bool under) {
+    contentsAdd(cmnMake<xamlFixedPageDeferred>(name_.view(), model.root_), under);
+    set(xpsPageDeferred);
+    set(xpsPageComplete, false);
 }
 
 void xpsPage::setSize(const cmnVec2& size) {

@@ -61,6 +61,9 @@ class xpsPage final : public xpsPartTicketed {
 
     // Adds content of the system's own, over or under all that is there.
     void contentsAdd(cmnRef<xamlElement> element, bool under);
+    // The same for a copy of another page's content, which is complete and stays as it is. The copy
+    // is made when this tree is completed.
+    void contentsAddCopy(const xpsPage& model, bool under);
     // The page's element gets that size, and boxes that are the whole of it.
     void setSize(const cmnVec2& size);
 

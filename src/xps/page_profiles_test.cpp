@@ -14,21 +14,6 @@ std::string profile(const std::string& name) {
     return text.str();
 }
 
-std::string base64(std::string data) {
-    constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    std::string text;
-    const size_t padding = (3 - data.size() % 3) % 3;
-    data.append(padding, '\0');
-    for (size_t i = 0; i < data.size(); i += 3) {
-        const uint32_t bits = uint32_t(uint8_t(data[i])) << 16 |
-                              uint32_t(uint8_t(data[i + 1])) << 8 | uint8_t(data[i + 2]);
-        for (const int shift : {18, 12, 6, 0})
-            text += digits[bits >> shift & 63];
-    }
-    std::fill(text.end() - padding, text.end(), '=');
-    return text;
-}
-
 struct TestProfiles : TestJob {
     static TestDocument document() {
         TestDocument source({1});

@@ -43,7 +43,7 @@ def box(side, wanted=None):
 
 def pages_on(side):
     """The numbers of the pages on a side, from the upper left one by rows."""
-    numbers = [r + 256 * g for _, (r, g, b) in side.getcolors(1 << 20) if b == BLUE]
+    numbers = [r + 256 * g for _, (r, g, b) in side.getcolors(1024) if b == BLUE]
     return sorted(numbers, key=lambda number: box(side, color(number))[1::-1])
 
 

@@ -5,6 +5,7 @@
 #include "config/config.h"
 #include "foundation/xml_writer.h"
 #include "markup/brushes/image.h"
+#include "markup/brushes/visual.h"
 #include "markup/draw_walker.h"
 #include "tree/attributes.h"
 
@@ -130,6 +131,15 @@ void xamlVisualOf<Base>::rescopeOwn(xamlStClone& walker) {
     for (xamlUse<xamlBrush>& brush : brushes_)
         if (brush && !brush->isShared())
             brush->rescope(walker);
+}
+
+template <class Base>
+void xamlVisualOf<Base>::setBit18() {
+    Base::setBit18();
+    for (const xamlUse<xamlBrush>& brush : brushes_)
+        if (const auto* tiles = dynamic_cast<xamlVisualBrush*>(brush.get()))
+            if (tiles->visual && !tiles->visual->has(xamlOverlay))
+                tiles->visual->setBit18();
 }
 
 template <class Base>

@@ -84,6 +84,7 @@ class xamlVisualOf : public Base {
         rescopeShared(walker);
         rescopeOwn(walker);
     }
+    void setBit18() override;
     void instantiateShared(uint32_t mask) override;
     void trackResources(xamlTrackSet& used) override;
     bool prepareTextures(xamlStDraw& walker) override;

@@ -30,7 +30,7 @@ struct ptOptions {
 // The selected option of a feature.
 class ptChoice {
   public:
-    static constexpr uint32_t maxParameters = 5;
+    static constexpr uint32_t maxParameters = 11;
 
     explicit ptChoice(const ptOptions& options, uint32_t code = 0) noexcept
         : code(code), options_(&options) {}

@@ -1,13 +1,10 @@
 // The chain is one table: which stages there are, in which order pages go through them, and when a
-// document needs each. A stage that the system does not have yet stands in the table, too: when the
-// configuration leaves the work to the system, and a page asks for it, the job fails with an event
-// instead of printing without it.
+// document needs each.
 #include "xps/layout/chain.h"
 
 #include <algorithm>
 
 #include "bitmap/consumer.h"
-#include "ticket/classify.h"
 #include "ticket/settings/binding.h"
 #include "ticket/settings/covers.h"
 #include "ticket/settings/interleaves.h"
@@ -24,6 +21,7 @@
 #include "xps/layout/exceptions.h"
 #include "xps/layout/finishing.h"
 #include "xps/layout/interleave.h"
+#include "xps/layout/marks.h"
 #include "xps/layout/poster.h"
 #include "xps/layout/scale.h"
 #include "xps/package.h"
@@ -43,72 +41,14 @@ Stage make(Document& document) {
     return std::make_unique<Class>(document);
 }
 
-// --- what tickets ask for ---
-
-// An entry that stands in the ticket as markup, since no class reads it.
-template <uint32_t Id>
-bool holds(const ptTicket& ticket) {
-    for (const ptNode::Owner& node : ticket.tree().children())
-        if (ptClassify(node->kind(), node->name()) == Id) {
-            const ptNode* option = node->firstOption();
-            return !option || option->name().text != u"None";
-        }
-    return false;
-}
-
 template <uint32_t Id>
 bool hasException(const Document& document) {
     if (!document.ticket || !document.configuration.exceptionsEnabled())
         return false;
     const ptTicket::Settings& entries = document.ticket->exceptions();
     return std::any_of(entries.begin(), entries.end(),
-                       [](const auto& entry) { return entry->id == Id; }) ||
-           holds<Id>(*document.ticket);
+                       [](const auto& entry) { return entry->id == Id; });
 }
-
-bool always(const ptTicket&) {
-    return true;
-}
-
-// --- stages that are not there ---
-
-enum Missing {
-    Exceptions,
-    Watermarks,
-    Overlays,
-};
-constexpr struct {
-    const char* name;
-    bool (*asked)(const ptTicket& ticket);
-} missing[] = {
-    {"Exceptions for single pages", always},
-    {"Watermarks", holds<ptIdPageWatermark>},
-    {"Overlays", holds<ptIdDocumentOverlay>},
-};
-
-class xpsLayoutMissing final : public xpsLayout {
-  public:
-    xpsLayoutMissing(Document& document, Missing what) : xpsLayout(document), what_(what) {}
-    bool page(cmnRef<xpsPage> page) override {
-        const cmnRef<ptTicket> ticket = page->has(xpsPageBlank) ? nullptr : ticketOf(*page);
-        if (!ticket || !missing[what_].asked(*ticket))
-            return pass(std::move(page));
-        cmnErrorLog::Add(1, 6, cmnRecord, "xpsLayoutChain::page",
-                         "%s: not supported, but the print ticket asks for it; uri: %ls",
-                         missing[what_].name, page->name());
-        return false;
-    }
-
-  private:
-    Missing what_;
-};
-
-template <Missing What>
-Stage makeMissing(Document& document) {
-    return std::make_unique<xpsLayoutMissing>(document, What);
-}
-
-// --- the table ---
 
 constexpr Row rows[] = {
     {[](const Document&) { return true; }, make<xpsPageLoad>},
@@ -116,18 +56,18 @@ constexpr Row rows[] = {
     {[](const Document& d) {
          return d.configuration.watermarksEnabled() && d.configuration.wmZoomEnabled();
      },
-     makeMissing<Watermarks>},
+     make<xpsLayoutWatermark>},
     {[](const Document& d) { return d.configuration.scalingEnabled(); }, make<xpsLayoutScale>},
     {[](const Document& d) {
          return d.configuration.watermarksEnabled() && !d.configuration.wmZoomEnabled();
      },
-     makeMissing<Watermarks>},
-    {hasException<ptIdWatermarkException>, makeMissing<Exceptions>},
+     make<xpsLayoutWatermark>},
+    {hasException<ptIdWatermarkException>, make<xpsLayoutWatermarkException>},
     {[](const Document& d) { return d.booklet != nullptr; }, make<xpsLayoutBooklet>},
     {[](const Document& d) { return d.frontCover != nullptr; }, make<xpsLayoutKelCoverFront>},
     {[](const Document& d) { return !d.booklet && d.nUp; }, make<xpsLayoutNUp>},
-    {[](const Document& d) { return d.configuration.overlaysEnabled(); }, makeMissing<Overlays>},
-    {hasException<ptIdOverlayException>, makeMissing<Exceptions>},
+    {[](const Document& d) { return d.configuration.overlaysEnabled(); }, make<xpsLayoutOverlay>},
+    {hasException<ptIdOverlayException>, make<xpsLayoutOverlayException>},
     {hasException<ptIdBlankException>, make<xpsLayoutBlankException>},
     {[](const Document& d) { return d.duplex; }, make<xpsLayoutDuplex>},
     {[](const Document& d) { return d.backCover != nullptr; }, make<xpsLayoutKelCoverBack>},
@@ -200,8 +140,9 @@ void readTicket(Document& layout) {
         layout.interleaves = xpsSelected<ptDocumentInterleaves>(ticket);
     const ptNUp* nUp = configuration.nUpEnabled() ? ptNUp::of(*ticket) : nullptr;
     layout.nUp = nUp && nUp->pagesPerSheet() > 1 ? nUp : nullptr;
-    layout.ranges =
-        configuration.pageRangesEnabled() ? ticket->get<ptDocumentPageRanges>() : nullptr;
+    // A user's usual choice of pages is not meant for the page of errors.
+    if (configuration.pageRangesEnabled() && !layout.package.errors)
+        layout.ranges = ticket->get<ptDocumentPageRanges>();
 }
 
 // Shares the copies out; answers those that the device makes.

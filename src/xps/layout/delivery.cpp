@@ -6,8 +6,10 @@
 #include "xps/package.h"
 
 bool xpsPageLoad::page(cmnRef<xpsPage> page) {
-    return page->load() && page->xamlLoad(true) && !document_.package.cancelled() &&
-           pass(std::move(page));
+    const xpsPackage& package = document_.package;
+    return page->load() &&
+           (package.errors ? package.errors->attach(*page) : page->xamlLoad(true)) &&
+           !package.cancelled() && pass(std::move(page));
 }
 
 bool xpsPageSmartCollate::page(cmnRef<xpsPage> page) {
