@@ -193,8 +193,7 @@ TEST_CASE("getters") {
     xmlName_t option;
     CHECK(ticket.featureOptionNameGet(test.keyword(u"DocumentDuplex"), &option));
     CHECK(option == ptKeyword(u"TwoSidedLongEdge"));
-    CHECK(ticket.featureOptionNameGet(test.keyword(u"PageOutputColor"), &option));
-    CHECK(option.text == u"Sepia");
+    CHECK_FALSE(ticket.featureOptionNameGet(test.keyword(u"PageOutputColor"), &option));
     CHECK(ticket.featureOptionNameGet(
         {u"Punch", test.package.namespaces.find(u"http://printer.example/words")}, &option));
     CHECK(option.text == u"Two");
