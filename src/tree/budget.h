@@ -69,6 +69,7 @@ class xamlBudget {
 // In steps, for one of each.
 namespace xamlCost {
 constexpr uint64_t visit = 20;      // a node, on a walk that does little with it
+constexpr uint64_t skip = 80;  // an element of another band, which is seldom in the cache
 constexpr uint64_t element = 400;   // read, rewritten by a pass, or drawn into a band
 constexpr uint64_t point = 6;       // measured, or passed on the way to edges
 constexpr uint64_t newPoint = 40;   // of a curve or an outline

@@ -21,7 +21,7 @@ void xamlDrawChildren(xamlParent& parent, const cmnRectInt& rect, xamlStDraw& wa
         next = child->nextSibling();
         walker.checkCancelled();
         const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(child->deviceBounds()), rect);
-        xamlBudget::charge(cmnRectIsEmpty(part) ? xamlCost::visit : xamlCost::element);
+        xamlBudget::charge(cmnRectIsEmpty(part) ? xamlCost::skip : xamlCost::element);
         if (!cmnRectIsEmpty(part))
             child->draw(part, walker, coverage, target);
         if (walker.contentDepth == 0 && !cmnRectMeets(child->deviceBounds(), walker.remaining))
