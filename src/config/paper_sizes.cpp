@@ -1,6 +1,6 @@
 #include "config/paper_sizes.h"
 
-const cfgPaperSize cfgPaperSizes[cfgPaperCount] = {
+const cfgPaperSize ptStandardMediaSizes[cfgPaperCount] = {
     {u"", 0, 0},  // 0
     {u"NorthAmericaLetter", 2159, 2794},
     {u"", 2159, 2794},

@@ -13,4 +13,4 @@ struct cfgPaperSize {
 
 // By paper number, which is how print systems name a paper; 0 x 0 where a number stands for none.
 inline constexpr uint32_t cfgPaperCount = 120;
-extern const cfgPaperSize cfgPaperSizes[cfgPaperCount];
+extern const cfgPaperSize ptStandardMediaSizes[cfgPaperCount];

@@ -294,10 +294,11 @@ TEST_CASE("Colour mode of a ticket") {
 
 TEST_CASE("Standard papers") {
     const auto has = [](std::u16string_view name, uint32_t width, uint32_t height) {
-        return std::any_of(
-            std::begin(cfgPaperSizes), std::end(cfgPaperSizes), [&](const cfgPaperSize& paper) {
-                return paper.name == name && paper.width == width && paper.height == height;
-            });
+        return std::any_of(std::begin(ptStandardMediaSizes), std::end(ptStandardMediaSizes),
+                           [&](const cfgPaperSize& paper) {
+                               return paper.name == name && paper.width == width &&
+                                      paper.height == height;
+                           });
     };
     CHECK(has(u"ISOA3", 2970, 4200));
     CHECK(has(u"ISOA4", 2100, 2970));

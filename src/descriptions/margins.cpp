@@ -39,8 +39,8 @@ std::optional<cmnRect> cfgMargins::area(const cmnVec2& size) const {
                            size.x - fromTenths(record.right), size.y - fromTenths(record.bottom)};
     if (!stored_.empty())
         for (uint32_t paper = 0; paper < cfgPaperCount; ++paper)
-            if (near(cfgPaperSizes[paper].width, width) &&
-                near(cfgPaperSizes[paper].height, height))
+            if (near(ptStandardMediaSizes[paper].width, width) &&
+                near(ptStandardMediaSizes[paper].height, height))
                 return storedArea(size, paper);
     return std::nullopt;
 }

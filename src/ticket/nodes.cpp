@@ -110,17 +110,16 @@ const ptNode* ptNode::findChild(ptNodeKind kind, const ptWord& name) const noexc
     return nullptr;
 }
 
-ptParameterInit* ptNode::parameter() const noexcept {
-    const ptNode* reference = findChild(ptKindParameterRef);
-    return reference ? static_cast<const ptParameterRef*>(reference)->target.get() : nullptr;
+const ptParameterRef* ptNode::firstParameterRef() const noexcept {
+    return static_cast<const ptParameterRef*>(findChild(ptKindParameterRef));
 }
 
-const ptValue* ptNode::value() const noexcept {
+const ptValue* ptNode::valueChild() const noexcept {
     return static_cast<const ptValue*>(findChild(ptKindValue));
 }
 
-const ptValue* ptParameterRef::value() const noexcept {
-    return target ? target->value() : nullptr;
+const ptValue* ptParameterRef::valueChild() const noexcept {
+    return target ? target->valueChild() : nullptr;
 }
 
 void ptParameterInit::setValue(ptValue::Content content) {
@@ -133,12 +132,12 @@ void ptParameterInit::setValue(ptValue::Content content) {
 }
 
 int32_t ptParameterUse::integer() const noexcept {
-    const ptValue* value = parameter_ ? parameter_->value() : nullptr;
+    const ptValue* value = parameter_ ? parameter_->valueChild() : nullptr;
     return value && value->integer() ? *value->integer() : 0;
 }
 
 std::u16string_view ptParameterUse::string() const noexcept {
-    const ptValue* value = parameter_ ? parameter_->value() : nullptr;
+    const ptValue* value = parameter_ ? parameter_->valueChild() : nullptr;
     return value && value->string() ? value->string()->view() : std::u16string_view(u"");
 }
 
@@ -202,7 +201,7 @@ bool ptValue::typeFromQName(const xmlNamespaceHash& scopes, std::u16string_view 
     return false;
 }
 
-bool ptValue::parse(std::u16string_view text, const xmlNamespaceHash& scopes) {
+bool ptValue::addData(std::u16string_view text, const xmlNamespaceHash& scopes) {
     switch (type()) {
         case ptQName: {
             xmlName_t name;
@@ -270,15 +269,16 @@ const ptNode& ptFirstOption(const ptNode& feature) {
 
 int32_t ptIntegerOf(const ptNode& option, const ptWord& property) {
     const ptNode* node = option.findChild(ptKindScoredProperty, property);
-    const ptValue* value = node ? node->value() : nullptr;
+    const ptValue* value = node ? node->valueChild() : nullptr;
     if (!value || !value->integer())
         throw ptException(ptMalformed);
     return *value->integer();
 }
 
 ptParameterInit& ptParameterOf(const ptNode& property, ptValueType type) {
-    ptParameterInit* parameter = property.parameter();
-    if (!parameter || !parameter->value() || parameter->value()->type() != type)
+    const ptParameterRef* reference = property.firstParameterRef();
+    ptParameterInit* parameter = reference ? reference->target.get() : nullptr;
+    if (!parameter || !parameter->valueChild() || parameter->valueChild()->type() != type)
         throw ptException(ptMalformed);
     return *parameter;
 }

@@ -72,7 +72,7 @@ enum ptNodeKind : uint8_t {
     ptKindValue,
 };
 
-class ptParameterInit;
+class ptParameterRef;
 class ptValue;
 
 // Owns its children. What builds or copies nodes throws when memory is short.
@@ -104,10 +104,9 @@ class ptNode : public cmnHeapObject {
     const ptNode* findChild(ptNodeKind kind) const noexcept;
     const ptNode* findChild(ptNodeKind kind, const ptWord& name) const noexcept;
     const ptNode* firstOption() const noexcept { return findChild(ptKindOption); }
-    // The parameter that the first reference below this node means; null without a reference.
-    ptParameterInit* parameter() const noexcept;
+    const ptParameterRef* firstParameterRef() const noexcept;
     // The value child; for a resolved reference, that of the parameter.
-    virtual const ptValue* value() const noexcept;
+    virtual const ptValue* valueChild() const noexcept;
 
     // Writes the node with all below it; of a root, what is below it. Every namespace used must be
     // in scope. False when the writer fails.
@@ -137,7 +136,7 @@ class ptValue : public ptNode {
     static bool typeFromQName(const xmlNamespaceHash& scopes, std::u16string_view text,
                               ptValueType* type) noexcept;
     // Takes the value from an element's text; false when it is malformed.
-    bool parse(std::u16string_view text, const xmlNamespaceHash& scopes);
+    bool addData(std::u16string_view text, const xmlNamespaceHash& scopes);
 
     ptValueType type() const noexcept { return static_cast<ptValueType>(content.index()); }
     // Null when the value is of another type.
@@ -216,7 +215,7 @@ class ptParameterRef : public ptNode {
     explicit ptParameterRef(const xmlName_t& name) : ptNode(ptKindParameterRef, name) {}
     ptParameterRef(const ptParameterRef& other) : ptNode(other) {}  // the copy is not resolved
     Owner clone() const override { return std::make_unique<ptParameterRef>(*this); }
-    const ptValue* value() const noexcept override;
+    const ptValue* valueChild() const noexcept override;
 
     ptParameterUse target;  // none until the ticket is resolved
 };

@@ -106,7 +106,7 @@ uint32_t ptTicketReader::endElement(const xmlName_t& name, void*) {
         name.text != rows[open_.back()->kind()].element)
         return refuse("End of another element in print ticket", name.text);
     if (open_.back()->kind() == ptKindValue &&
-        !static_cast<ptValue*>(open_.back())->parse(text_, reader_->namespaces()))
+        !static_cast<ptValue*>(open_.back())->addData(text_, reader_->namespaces()))
         return refuse("Malformed value in print ticket", text_);
     open_.pop_back();
     return xmlContinue;

@@ -188,7 +188,7 @@ bool ptTicket::resolve(ptNode& node) {
     }
     if (node.kind() == ptKindOption && node.name().text.empty()) {
         const ptNode* property = node.findChild(ptKindScoredProperty, ptKeyword(u"OptionName"));
-        if (const ptValue* value = property ? property->value() : nullptr) {
+        if (const ptValue* value = property ? property->valueChild() : nullptr) {
             if (!value->qname())
                 return false;
             node.setName(*value->qname());
@@ -254,9 +254,10 @@ void ptTicket::relateProfiles() {
     const auto* destination = get<ptPageDestinationColorProfile>();
     const auto* blend = get<ptPageBlendColorSpace>();
     for (const ptParameterUse* uri :
-         {source ? &source->rgbUri() : &none, source ? &source->cmykUri() : &none,
-          usage ? &usage->profileUri() : &none, destination ? &destination->profileUri() : &none,
-          blend ? &blend->profileUri() : &none}) {
+         {source ? &source->rgbUriGet() : &none, source ? &source->cmykUriGet() : &none,
+          usage ? &usage->profileUriGet() : &none,
+          destination ? &destination->profileUriGet() : &none,
+          blend ? &blend->profileUriGet() : &none}) {
         if (uri->string().empty())
             continue;
         cmnString part;
@@ -330,7 +331,7 @@ bool ptTicket::duplexGet() const noexcept {
 
 const cmnString* ptTicket::textOf(ptNodeKind kind, const ptWord& name) const noexcept {
     const ptNode* node = findEntry(kind, name.in(names()));
-    const ptValue* value = node ? node->value() : nullptr;
+    const ptValue* value = node ? node->valueChild() : nullptr;
     return value ? value->string() : nullptr;
 }
 

@@ -42,6 +42,7 @@ TEST_CASE("what is no ticket does not load, and says so") {
         {ticketXml("<psf:Feature name='psk:x'></psf:Option>"), false},
         {ticketXml(Init("psk:x", V("float", "1"))), false},
         {ticketXml(Init("psk:x", V("integer", "12abc"))), false},
+        {ticketXml(Init("psk:x", V("integer", "- 5"))), false},
         {ticketXml(F("psk:x", O("psk:y", S("psk:z", Ref("psk:missing"))))), false},
         {ticketXml(F("psk:x", O("", S("psk:OptionName", V("text"))))), false},
         {ticketXml("<psf:Feature name='psk:x'>"), false},
@@ -249,9 +250,9 @@ TEST_CASE("colour profiles become related parts, and the ticket keeps their URIs
     ticket.lowerScope(ptScopeJob);
     REQUIRE(ticket.load());
     const cmnRef<ptTicket> merged = ticket.merge(*new ptTicket(&test.package.package));
-    const ptParameterUse& blend = merged->get<ptPageBlendColorSpace>()->profileUri();
+    const ptParameterUse& blend = merged->get<ptPageBlendColorSpace>()->profileUriGet();
     CHECK(blend.partName() == u"/Profiles/blend.icc");
-    CHECK(merged->get<ptPageDeviceColorSpaceUsage>()->profileUri().partName() ==
+    CHECK(merged->get<ptPageDeviceColorSpaceUsage>()->profileUriGet().partName() ==
           u"/Tickets/device.icc");
     const auto written = cmnMake<cmnStreamMemGrow>();
     REQUIRE(merged->serialize(written.get()));

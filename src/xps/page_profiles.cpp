@@ -87,8 +87,8 @@ bool xpsSetDefaultProfiles(xpsPackage& package, pntColorMgr& colors, const ptTic
     xpsProfile* rgb = package.builtInProfile(rgbDefault.builtIn);
     // Both or none are changed.
     if (const auto* source = ticket ? ticket->get<ptPageSourceColorProfile>() : nullptr) {
-        cmyk = choose(package, *ticket, cmykDefault, source->cmykUri(), source->cmykEmbedded());
-        rgb = choose(package, *ticket, rgbDefault, source->rgbUri(), source->rgbEmbedded());
+        cmyk = choose(package, *ticket, cmykDefault, source->cmykUriGet(), source->cmykEmbedded());
+        rgb = choose(package, *ticket, rgbDefault, source->rgbUriGet(), source->rgbEmbedded());
         if (!cmyk || !rgb)
             return false;
     }
@@ -107,7 +107,7 @@ bool xpsSetBlendProfile(xpsPackage& package, pntColorMgr& colors, const ptTicket
     if (setting && setting->code() == ptBlendScRgb)
         profile = package.builtInProfile(pntSpaceScrgb);
     if (setting && setting->code() == ptBlendProfile) {
-        const ptParameterUse& uri = setting->profileUri();
+        const ptParameterUse& uri = setting->profileUriGet();
         if (!uri)
             return cmnFail(8, 6, location, "Failed to retrieve profile URI from blend feature");
         profile = profileAt(package, uri);
@@ -134,7 +134,7 @@ bool xpsSetDeviceProfile(xpsPackage& package, pntColorMgr& colors, const ptTicke
     // Without one, that of the page before must not stay.
     if (!setting)
         return colors.setProfileDev(nullptr, false);
-    const ptParameterUse& uri = setting->profileUri();
+    const ptParameterUse& uri = setting->profileUriGet();
     xpsProfile* profile = uri ? profileAt(package, uri) : nullptr;
     if (!profile)
         return cmnFail(0, 6, location,

@@ -296,7 +296,7 @@ std::u16string_view gpdNameInTicket(gpdStandardFeature feature) {
 
 std::u16string_view gpdNameInTicket(gpdStandardFeature feature, std::string_view option) {
     if (feature == gpdPaperSize)
-        return cfgPaperSizes[gpdPaperNumber(option)].name;
+        return ptStandardMediaSizes[gpdPaperNumber(option)].name;
     for (const auto& row : kOptions)
         if (row.feature == feature && row.name == option)
             return row.inTicket;

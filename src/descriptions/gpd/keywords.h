@@ -69,5 +69,6 @@ std::span<const gpdKeyword> gpdKeywords();
 // it.
 std::u16string_view gpdNameInTicket(gpdStandardFeature feature);
 std::u16string_view gpdNameInTicket(gpdStandardFeature feature, std::string_view option);
-// The position in cfgPaperSizes of an option of PaperSize; 0 for one that is no standard paper.
+// The position in ptStandardMediaSizes of an option of PaperSize; 0 for one that is no standard
+// paper.
 uint32_t gpdPaperNumber(std::string_view option);

@@ -131,7 +131,7 @@ const Option* byPage(const Feature& feature, const Context& context) {
 Context::Fit cfgGPD::Context::fitOf(const Option& option) const {
     constexpr float tenthOfMillimetre = 96.0f / 254;
     const cfgPaperSize& standard =
-        cfgPaperSizes[option.isDefined ? gpdPaperNumber(option.name) : 0];
+        ptStandardMediaSizes[option.isDefined ? gpdPaperNumber(option.name) : 0];
     cmnVec2 size{standard.width * tenthOfMillimetre, standard.height * tenthOfMillimetre};
     if (const gpdPair* const given = option.get<gpdPair>("*PageDimensions"))
         size = {float(given->x) * 96 / masterUnits.x, float(given->y) * 96 / masterUnits.y};

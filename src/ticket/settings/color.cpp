@@ -121,7 +121,7 @@ ptDeviceColorSpaceUsage::ptDeviceColorSpaceUsage(uint32_t id, const ptNode& feat
                                                  const ptTicket& ticket)
     : ptOptionSetting(usages, id, feature),
       profileUri_(ticket.findParameter(profileUriName.in(ticket.names()))) {
-    if (!profileUri_ || !profileUri_->value() || !profileUri_->value()->string())
+    if (!profileUri_ || !profileUri_->valueChild() || !profileUri_->valueChild()->string())
         throw ptException(ptMalformed);
 }
 

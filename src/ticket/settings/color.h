@@ -38,9 +38,9 @@ class ptSourceColorProfile : public ptElement {
     ptSourceColorProfile(uint32_t id, const ptSourceColorProfile& source, ptTicket& owner);
 
     // None when the ticket doesn't name it.
-    const ptParameterUse& rgbUri() const noexcept { return parameters_[RgbUri]; }
+    const ptParameterUse& rgbUriGet() const noexcept { return parameters_[RgbUri]; }
     const ptParameterUse& rgbEmbedded() const noexcept { return parameters_[RgbEmbedded]; }
-    const ptParameterUse& cmykUri() const noexcept { return parameters_[CmykUri]; }
+    const ptParameterUse& cmykUriGet() const noexcept { return parameters_[CmykUri]; }
     const ptParameterUse& cmykEmbedded() const noexcept { return parameters_[CmykEmbedded]; }
     // Part names for the embedded ones.
     static constexpr char16_t rgbParamName[] = u"PageSourceRgb";
@@ -60,7 +60,7 @@ class ptDeviceColorSpaceUsage : public ptOptionSetting {
     ptDeviceColorSpaceUsage(uint32_t id, const ptNode& feature, const ptTicket& ticket);
     ptDeviceColorSpaceUsage(uint32_t id, const ptDeviceColorSpaceUsage& source, ptTicket& owner);
 
-    const ptParameterUse& profileUri() const noexcept { return profileUri_; }
+    const ptParameterUse& profileUriGet() const noexcept { return profileUri_; }
 
   private:
     ptParameterUse profileUri_;
@@ -74,7 +74,7 @@ class ptDestinationColorProfile : public ptOptionSetting {
         : ptOptionSetting(id, source, owner) {}
 
     enum Parameter { Uri, Embedded };
-    const ptParameterUse& profileUri() const noexcept { return parameter(Uri); }
+    const ptParameterUse& profileUriGet() const noexcept { return parameter(Uri); }
 };
 
 class ptBlendColorSpace : public ptOptionSetting {
@@ -85,7 +85,7 @@ class ptBlendColorSpace : public ptOptionSetting {
 
     enum Parameter { Uri };
     // There for ptBlendProfile only.
-    const ptParameterUse& profileUri() const noexcept { return parameter(Uri); }
+    const ptParameterUse& profileUriGet() const noexcept { return parameter(Uri); }
 };
 
 using ptPageOutputColor = ptSettingOf<ptOutputColor, ptIdPageOutputColor>;

@@ -8,7 +8,7 @@ constexpr char16_t dataType[] = u"DataType";
 
 // The text of a property, which must have one.
 const cmnString& textOf(const ptNode& property) {
-    const ptValue* value = property.value();
+    const ptValue* value = property.valueChild();
     if (!value || !value->string())
         throw ptException(ptMalformed);
     return *value->string();

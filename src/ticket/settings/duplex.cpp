@@ -12,7 +12,7 @@ ptDuplex::ptDuplex(uint32_t id, const ptNode& feature) : ptOptionSetting(options
     const ptNode* property = ptFirstOption(feature).findChild(ptKindScoredProperty, mode);
     if (code() == ptOneSided || !property)
         return;
-    const ptValue* value = property->value();
+    const ptValue* value = property->valueChild();
     if (!value || value->type() == ptInteger || value->type() == ptDecimal)
         throw ptException(ptMalformed);
     if (const xmlNameCopy* name = value->qname()) {

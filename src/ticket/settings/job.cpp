@@ -6,7 +6,7 @@ static constexpr ptWord signatures[] = {ptKeyword(u"PrintInvalidSignatures"),
 const ptOptions ptSignatureOptions{.names = signatures};
 
 ptPrinterAddress::ptPrinterAddress(uint32_t id, const ptNode& property) : ptElement(id) {
-    const ptValue* value = property.value();
+    const ptValue* value = property.valueChild();
     if (!value || !value->string())
         throw ptException(ptMalformed);
     address_ = *value->string();

@@ -21,7 +21,7 @@ ptNode::Owner buildFeature(const ptWord& feature, const xmlName_t& option,
 
 const ptValue* propertyValue(const ptNode& option, const char16_t* name) {
     const ptNode* property = option.findChild(ptKindProperty, ptPrivate(name));
-    return property ? property->value() : nullptr;
+    return property ? property->valueChild() : nullptr;
 }
 
 constexpr const char16_t* psNames[] = {u"PSWidth", u"PSHeight", u"PSWidthOffset", u"PSHeightOffset",
@@ -50,7 +50,7 @@ ptMediaSize::ptMediaSize(uint32_t id, const ptNode& feature) : ptElement(id) {
     }
     const bool standard = name.nsId() == xmlNsKeywords;
     if (standard)
-        for (const cfgPaperSize& paper : cfgPaperSizes)
+        for (const cfgPaperSize& paper : ptStandardMediaSizes)
             if (!paper.name.empty() && paper.name == name.text) {
                 size_ = {paper.width * 100, paper.height * 100};
                 break;
@@ -65,14 +65,14 @@ void ptMediaSize::readPsCustom(const ptNode& option, uint32_t ns) {
         const bool required = i <= Height;
         if (required && !property)
             throw ptException(ptMalformed);
-        if (property && (required || property->findChild(ptKindParameterRef)))
+        if (property && (required || property->firstParameterRef()))
             parameters_[i] = ptParameterUse(&ptParameterOf(*property, ptInteger));
     }
 }
 
 void ptMediaSize::readExtent(const ptNode& option, const ptWord& name, Parameter i, bool optional) {
     const ptNode* property = option.findChild(ptKindScoredProperty, name);
-    if (property && property->findChild(ptKindParameterRef))
+    if (property && property->firstParameterRef())
         parameters_[i] = ptParameterUse(&ptParameterOf(*property, ptInteger));
     else if (property || !optional)
         size_[i] = ptIntegerOf(option, name);

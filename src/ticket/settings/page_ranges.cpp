@@ -100,12 +100,12 @@ ptPageRanges::ptPageRanges(uint32_t id, ptNode& entry, ptTicket& ticket)
         holder = ptFirstOption(entry).findChild(ptKindScoredProperty, pagesName);
         if (!holder && selection() >= ptRangesSpecifiedPages)
             throw ptException(ptMalformed);
-        if (holder && holder->findChild(ptKindParameterRef))
+        if (holder && holder->firstParameterRef())
             parameter_ = ptParameterUse(&ptParameterOf(*holder, ptString));
     }
     Ranges ranges;
     if (holder) {
-        const ptValue* value = parameter_ ? parameter_->value() : holder->value();
+        const ptValue* value = parameter_ ? parameter_->valueChild() : holder->valueChild();
         if (!value || !value->string())
             throw ptException(ptMalformed);
         ticket.spend(value->string()->size());

@@ -3,7 +3,7 @@
 #include "ticket/ticket.h"
 
 ptParameterSetting::ptParameterSetting(uint32_t id, ptNode& parameter) : ptElement(id) {
-    const ptValue* value = parameter.value();
+    const ptValue* value = parameter.valueChild();
     if (!value || !value->integer())
         throw ptException(ptMalformed);
     parameter_ = ptParameterUse(&static_cast<ptParameterInit&>(parameter));
