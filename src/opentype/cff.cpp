@@ -36,32 +36,33 @@ uint64_t realSize(otfTable bytes, uint64_t at) {
     return 0;
 }
 
-// Reads one operand and returns its bytes, 0 when it is damaged. Real numbers, which nothing here
-// needs, read as 0.
-uint64_t readOperand(otfTable bytes, uint64_t at, int32_t& value) {
-    const int32_t first = bytes.u8(at);
-    uint64_t size = 1;
-    if (first >= 32 && first <= 246) {
-        value = first - 139;
-    } else if (first >= 247 && first <= 250) {
-        value = (first - 247) * 256 + bytes.u8(at + 1) + 108;
-        size = 2;
-    } else if (first >= 251 && first <= 254) {
-        value = -(first - 251) * 256 - bytes.u8(at + 1) - 108;
-        size = 2;
-    } else if (first == 28) {
-        value = bytes.i16(at + 1);
+// The bytes of an operand, 0 when it is damaged.
+uint64_t operandSize(otfTable bytes, uint64_t at) {
+    const uint32_t first = bytes.u8(at);
+    uint64_t size = 0;
+    if (first >= 32 && first <= 254)
+        size = first <= 246 ? 1 : 2;
+    else if (first == 28)
         size = 3;
-    } else if (first == 29) {
-        value = static_cast<int32_t>(bytes.u32(at + 1));
+    else if (first == 29)
         size = 5;
-    } else if (first == 30) {
-        value = 0;
+    else if (first == 30)
         size = realSize(bytes, at);
-    } else {
-        return 0;
-    }
     return bytes.holds(at, size) ? size : 0;
+}
+
+// The value of a whole one. Real numbers, which nothing here needs, read as 0.
+int32_t operandInt(otfTable bytes, uint64_t at) {
+    const int32_t first = bytes.u8(at);
+    if (first >= 251)
+        return -(first - 251) * 256 - bytes.u8(at + 1) - 108;
+    if (first >= 247)
+        return (first - 247) * 256 + bytes.u8(at + 1) + 108;
+    if (first >= 32)
+        return first - 139;
+    if (first == 28)
+        return bytes.i16(at + 1);
+    return first == 29 ? static_cast<int32_t>(bytes.u32(at + 1)) : 0;
 }
 
 // The operands of an operator: as many as asked for. False when the dictionary lacks it, or is
@@ -82,11 +83,10 @@ bool findOperator(otfTable dictionary, uint32_t wanted, uint32_t count, int32_t*
             at += longOperator ? 2 : 1;
             continue;
         }
-        if (depth == operandsMax)
+        const uint64_t size = operandSize(dictionary, at);
+        if (size == 0 || depth == operandsMax)
             return false;
-        const uint64_t size = readOperand(dictionary, at, stack[depth++]);
-        if (size == 0)
-            return false;
+        stack[depth++] = operandInt(dictionary, at);
         at += size;
     }
     return false;
@@ -149,7 +149,7 @@ bool HighestPoint::call(const cmnCFFIndex& subrs, uint32_t level) {
         return false;
     const int32_t bias = subrs.count() < 1240 ? 107 : subrs.count() < 33900 ? 1131 : 32768;
     const int32_t number = cmnTruncToInt(stack_[--depth_]) + bias;
-    return number >= 0 && run(subrs.item(static_cast<uint32_t>(number)), level + 1);
+    return number >= 0 && run(subrs.indexItem(static_cast<uint32_t>(number)), level + 1);
 }
 
 bool HighestPoint::run(otfTable code, uint32_t level) {
@@ -162,11 +162,10 @@ bool HighestPoint::run(otfTable code, uint32_t level) {
             push(static_cast<int32_t>(code.u32(at + 1)) / 65536.0);
             at += 5;
         } else if (byte >= 32 || byte == 28) {
-            int32_t value;
-            const uint64_t size = readOperand(code, at, value);
+            const uint64_t size = operandSize(code, at);
             if (size == 0)
                 return false;
-            push(value);
+            push(operandInt(code, at));
             at += size;
         } else {
             ++at;
@@ -332,7 +331,7 @@ uint32_t cmnCFFIndex::offset(uint32_t i) const {
     return value;
 }
 
-otfTable cmnCFFIndex::item(uint32_t i) const {
+otfTable cmnCFFIndex::indexItem(uint32_t i) const {
     if (i >= count_)
         return {};
     // Offsets count from the byte before the first item.
@@ -356,7 +355,7 @@ cmnCFF::cmnCFF(otfTable table) : table_(table) {
         return index;
     };
     next();  // names
-    const otfTable top = next().item(0);
+    const otfTable top = next().indexItem(0);
     require(bool(top), "CFF Font has no Top Dict.");
     require(next().size() != 0, "CFF Font has no String Index.");
     globalSubrs_ = next();
@@ -373,6 +372,9 @@ cmnCFF::cmnCFF(otfTable table) : table_(table) {
 
     int32_t ros[3];
     if (!findOperator(top, dictRos, 3, ros)) {
+        // CID-keyed fonts have theirs in the font dictionaries.
+        int32_t range[2];
+        require(findOperator(top, dictPrivate, 2, range), "CFF Font has no Private Dict.");
         localSubrs_.push_back(localSubrs(top));
         return;
     }
@@ -381,7 +383,7 @@ cmnCFF::cmnCFF(otfTable table) : table_(table) {
     if (findOffset(top, dictFontDicts, offset)) {
         const cmnCFFIndex fontDicts(table.from(offset));
         for (uint32_t i = 0; i < std::min(fontDicts.count(), 256u); ++i)
-            localSubrs_.push_back(localSubrs(fontDicts.item(i)));
+            localSubrs_.push_back(localSubrs(fontDicts.indexItem(i)));
     }
 }
 
@@ -422,7 +424,8 @@ int32_t cmnCFF::yMax(uint32_t glyph) {
         static const cmnCFFIndex none;
         const uint32_t dictionary = fontDictSelect_ ? fontDictOf(glyph) : 0;
         const cmnCFFIndex& local = dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none;
-        known = cmnRoundToInt(HighestPoint(globalSubrs_, local).find(charStrings_.item(glyph)));
+        known =
+            cmnRoundToInt(HighestPoint(globalSubrs_, local).find(charStrings_.indexItem(glyph)));
     }
     return known;
 }

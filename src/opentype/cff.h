@@ -15,7 +15,7 @@ class cmnCFFIndex {
 
     uint32_t count() const { return count_; }
     // Empty for an item that the list lacks or whose offsets make no sense.
-    otfTable item(uint32_t i) const;
+    otfTable indexItem(uint32_t i) const;
     // Bytes from the beginning of the list to its end; 0 when there is no list.
     uint64_t size() const { return size_; }
 
@@ -36,7 +36,7 @@ class cmnCFF : public cmnHeapObject {
     explicit cmnCFF(otfTable table);
 
     // Whether there is anything to draw.
-    bool hasGlyph(uint32_t glyph) const { return bool(charStrings_.item(glyph)); }
+    bool hasGlyph(uint32_t glyph) const { return bool(charStrings_.indexItem(glyph)); }
     // The highest y of the outline's points, in font units; 0 when none lies above the baseline.
     // Computed once a glyph.
     int32_t yMax(uint32_t glyph);

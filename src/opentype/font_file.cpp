@@ -140,7 +140,7 @@ std::string_view cmnCharsetEncodingName(uint32_t characterSet) {
 
 cmnOtf::cmnOtf(std::u16string_view uri, const uint8_t* data, uint64_t size, uint32_t faceIndex)
     : file_(data, size) {
-    open(uri, faceIndex);
+    initializeObject(uri, faceIndex);
 }
 
 cmnOtf::cmnOtf(std::u16string_view uri, cmnStream* file, uint32_t faceIndex) {
@@ -153,12 +153,12 @@ cmnOtf::cmnOtf(std::u16string_view uri, cmnStream* file, uint32_t faceIndex) {
     if (!ownData_ || !file->readAll(ownData_.get(), size))
         refuse(location, "%ls: Failed to read font data", uri);
     file_ = {ownData_.get(), size};
-    open(uri, faceIndex);
+    initializeObject(uri, faceIndex);
 }
 
 cmnOtf::~cmnOtf() = default;
 
-void cmnOtf::open(std::u16string_view uri, uint32_t faceIndex) {
+void cmnOtf::initializeObject(std::u16string_view uri, uint32_t faceIndex) {
     static constexpr char location[] = "cmnOtf::initializeObject";
     constexpr uint32_t tagCollection = 0x74746366;  // 'ttcf'
     constexpr uint32_t tagCff = 0x4F54544F;         // 'OTTO'
@@ -175,7 +175,7 @@ void cmnOtf::open(std::u16string_view uri, uint32_t faceIndex) {
         refuse(location, "%ls: [M2.39]: Invalid font; sfntVersion: %04X.%04X", uri, version >> 16,
                version & 0xFFFF);
     trueType_ = version != tagCff;
-    openTables(uri, directory);
+    initializeTables(uri, directory);
     openCharacterMap(uri);
     checkVersions(uri);
 
@@ -196,7 +196,7 @@ void cmnOtf::open(std::u16string_view uri, uint32_t faceIndex) {
     }
 }
 
-void cmnOtf::openTables(std::u16string_view uri, otfTable directory) {
+void cmnOtf::initializeTables(std::u16string_view uri, otfTable directory) {
     enum Need { Always, Never, WithTrueType, WithCff };
     struct Entry {
         const char* tag;

@@ -79,8 +79,8 @@ class cmnOtf : public cmnHeapObject {
     uint32_t textFit(std::u16string_view text, float width, float size) const;
 
   private:
-    void open(std::u16string_view uri, uint32_t faceIndex);
-    void openTables(std::u16string_view uri, otfTable directory);
+    void initializeObject(std::u16string_view uri, uint32_t faceIndex);
+    void initializeTables(std::u16string_view uri, otfTable directory);
     void openCharacterMap(std::u16string_view uri);
     void checkVersions(std::u16string_view uri) const;
     bool hasName(uint32_t nameId, uint32_t language, std::u16string_view part) const;

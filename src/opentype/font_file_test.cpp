@@ -150,6 +150,21 @@ TEST_CASE("a font that breaks the rules is refused with the reason") {
           "/font: [M2.38]: Invalid face selection; face: 1000");
 }
 
+TEST_CASE("a 'CFF ' table that isn't CID-keyed needs a Private dictionary, be it empty") {
+    using namespace std::string_literals;
+    const auto withTopOperator = [](char last) {
+        TestFontTables tables(testFont(testNimbus));
+        tables.tables["CFF "] = "\1\0\4\1"s +                           // header
+                                "\0\1\1\1\2A"s +                        // names
+                                "\0\1\1\1\6\xA3\x11\x8B\x8B"s + last +  // glyphs at 24; 0 0 `last`
+                                "\0\0\0\0"s +       // no strings, no subroutines
+                                "\0\1\1\1\2\x0E"s;  // one glyph
+        return refusal(tables.file());
+    };
+    CHECK(withTopOperator(18) == "");
+    CHECK(withTopOperator(14).ends_with("CFF Font has no Private Dict."));
+}
+
 TEST_CASE("symbol fonts, code pages, names") {
     Log log;
     TestFontTables tables(testFont(testDejaVu));

@@ -106,7 +106,7 @@ xpsFont::xpsFont(const char16_t* name, uint32_t kind, opcPackage* package, cmnSt
                          kind);
     Key key;
     if (kind == opcKindObfuscatedFont && !keyOf(sourceName(), key))
-        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, "xpsFont::xpsFont",
+        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, "xpsFontCoreObf::xpsFontCoreObf",
                          "%ls: Invalid part name for obfuscated font", this->name());
     set(opcPartCompress,
         package->configuration && package->configuration->rutArchiveCompressFontsEnabled());
@@ -119,7 +119,8 @@ cmnRef<cmnStream> xpsFont::openStream(uint32_t mode) {
     if (kind() != opcKindObfuscatedFont)
         return stream;
     if (!stream) {
-        failed(3, 9, "xpsFont::openStream", "Failed to get stream for part: uri: %ls", name());
+        failed(3, 9, "xpsFontCoreObf::getStream", "Failed to get stream for part: uri: %ls",
+               name());
         return stream;
     }
     Key key;
@@ -141,7 +142,7 @@ cmnString xpsFont::makeName(uint32_t number) const {
 }
 
 bool xpsFont::write(opcPackage& output) {
-    static constexpr char location[] = "xpsFont::write";
+    static constexpr char location[] = "xpsFontCoreObf::write";
     if (kind() != opcKindObfuscatedFont || has(opcPartWritten | opcPartUnwritable))
         return opcPartManagedShell::write(output);
     Key key;
@@ -154,20 +155,22 @@ bool xpsFont::write(opcPackage& output) {
     if (!target)
         return failed(9, 6, location, "Failed to create destination part in archive; uri: %ls",
                       name());
+    const auto giveUp = [&](const char* format, const cmnStream& culprit) {
+        const auto error = culprit.error();
+        target->abort();
+        return failed(3, 9, location, format, name(), error);
+    };
     uint8_t head[obfuscatedSize];
-    if (!source->readAll(head, sizeof head)) {
-        target->abort();
-        return failed(3, 9, location,
-                      "Failed to read initial 32bytes of data from font; uri: %ls, err: %d", name(),
-                      source->error());
-    }
+    if (!source->readAll(head, sizeof head))
+        return giveUp("Failed to read initial 32bytes of data from font; uri: %ls, err: %d",
+                      *source);
     obfuscate(key, head, 0, sizeof head);
-    if (!target->writeAll(head, sizeof head) || !target->copyAll(source.get()) ||
-        !target->close()) {
-        target->abort();
-        return failed(3, 9, location, "Failed to copy font to destination; uri: %ls, err: %d",
-                      name(), target->error());
-    }
+    if (!target->writeAll(head, sizeof head))
+        return giveUp("Failed to write initial 32bytes of data to font; uri: %ls, err: %d",
+                      *target);
+    if (!target->copyAll(source.get()) || !target->close())
+        return giveUp("Failed to copy remainder of stream to destination; uri: %ls, err: %d",
+                      source->failed() ? *source : *target);
     set(opcPartWritten);
     return true;
 }
@@ -175,7 +178,7 @@ bool xpsFont::write(opcPackage& output) {
 // Looks whether the printer has a font of its own for this one: by its full
 // name, or by what the font file says of itself.
 bool xpsFont::loadNow() {
-    static constexpr char location[] = "xpsFont::load";
+    static constexpr char location[] = "xpsFontCore::digest";
     constexpr uint32_t fullName = 4, windows = 3, unicode = 1, english = 1033;
     const cfgBase* configuration = package()->configuration;
     if (!configuration || configuration->xpsProcessFlag() ||

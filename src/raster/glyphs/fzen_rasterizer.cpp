@@ -186,8 +186,8 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
     return &outlineGlyph_;
 }
 
-bool pntFontRipFzen::BitmapGlyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext&,
-                                         const cmnMatrix& matrix, cmnVec2 position) {
+bool pntFontGlyphFzenRst::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext&,
+                                 const cmnMatrix& matrix, cmnVec2 position) {
     const cmnVec2 origin = matrix.transformPoint(position);
     const int32_t x = cmnRoundToInt(origin.x + character->originX / 16.0);
     const int32_t y = cmnRoundToInt(origin.y - character->originY / 16.0);
@@ -198,7 +198,7 @@ bool pntFontRipFzen::BitmapGlyph::render(pntBitmap& mask, const cmnRectInt& rect
     return true;
 }
 
-bool pntFontRipFzen::OutlineGlyph::writeGeom(cmnVec2 origin, xamlShape& shape) {
+bool pntFontGlyphFzenOtl::writeGeom(cmnVec2 origin, xamlShape& shape) {
     const FzenPoint* points = character->points();
     const uint8_t* segments = character->segments();
     const float unit = std::ldexp(1.0f, character->unitExponent - magnification);
@@ -206,28 +206,29 @@ bool pntFontRipFzen::OutlineGlyph::writeGeom(cmnVec2 origin, xamlShape& shape) {
         const FzenPoint point = *points++;
         return cmnVec2{static_cast<float>(point.x) * unit, static_cast<float>(point.y) * -unit};
     };
-    return pntWriteContours(shape, origin, [&](pntContourWriter& writer) {
-        for (uint32_t i = 0; i < character->segmentCount; ++i) {
-            const cmnVec2 first = next();
-            switch (segments[i]) {
-                case fzenSegmentMove:
-                    writer.begin(first);
-                    break;
-                case fzenSegmentLine:
-                    writer.add(xamlSegmentLine, {first});
-                    break;
-                case fzenSegmentQuad:
-                    writer.add(xamlSegmentQuadratic, {first, next()});
-                    break;
-                case fzenSegmentCubic: {
-                    const cmnVec2 second = next();
-                    writer.add(xamlSegmentBezier, {first, second, next()});
-                    break;
-                }
-                default:
-                    return false;
-            }
-        }
-        return true;
-    });
+    return pntWriteContours("pntFontGlyphFzenOtl::writeGeom", shape, origin,
+                            [&](pntContourWriter& writer) {
+                                for (uint32_t i = 0; i < character->segmentCount; ++i) {
+                                    const cmnVec2 first = next();
+                                    switch (segments[i]) {
+                                        case fzenSegmentMove:
+                                            writer.begin(first);
+                                            break;
+                                        case fzenSegmentLine:
+                                            writer.add(xamlSegmentLine, {first});
+                                            break;
+                                        case fzenSegmentQuad:
+                                            writer.add(xamlSegmentQuadratic, {first, next()});
+                                            break;
+                                        case fzenSegmentCubic: {
+                                            const cmnVec2 second = next();
+                                            writer.add(xamlSegmentBezier, {first, second, next()});
+                                            break;
+                                        }
+                                        default:
+                                            return false;
+                                    }
+                                }
+                                return true;
+                            });
 }

@@ -3,6 +3,23 @@
 #include "fonts/core/engine.h"
 #include "raster/glyphs/shape_glyph.h"
 
+// A character that the font engine has drawn.
+class pntFontGlyphFzenRst final : public pntFontGlyph {
+  public:
+    bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
+                const cmnMatrix& matrix, cmnVec2 position) override;
+    bool writeGeom(cmnVec2, xamlShape&) override { return false; }
+    const FzenChar* character = nullptr;
+};
+
+// One of which it has made the outline.
+class pntFontGlyphFzenOtl final : public pntShapeGlyph {
+  public:
+    bool writeGeom(cmnVec2 origin, xamlShape& shape) override;
+    const FzenChar* character = nullptr;
+    int magnification = 0;  // the character is 2^magnification times too large
+};
+
 // Draws with the font engine.
 class pntFontRipFzen final : public pntFontRip {
   public:
@@ -18,20 +35,6 @@ class pntFontRipFzen final : public pntFontRip {
     pntFontGlyph* makeGlyph(const pntFontStrike& strike, uint16_t glyph) override;
 
   private:
-    class BitmapGlyph final : public pntFontGlyph {
-      public:
-        bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
-                    const cmnMatrix& matrix, cmnVec2 position) override;
-        bool writeGeom(cmnVec2, xamlShape&) override { return false; }
-        const FzenChar* character = nullptr;
-    };
-    class OutlineGlyph final : public pntShapeGlyph {
-      public:
-        bool writeGeom(cmnVec2 origin, xamlShape& shape) override;
-        const FzenChar* character = nullptr;
-        int magnification = 0;  // the character is 2^magnification times too large
-    };
-
     void fzenEnter();
     void exit();
     uint16_t makeCharacter(FzenFontRequest& request, uint16_t glyph, FzenChar*& character);
@@ -40,6 +43,6 @@ class pntFontRipFzen final : public pntFontRip {
     bool entered_ = false;
     FzenFontRequest request_{};  // of the active strike
     bool selected_ = false;      // and it is the engine's selection
-    BitmapGlyph bitmapGlyph_;
-    OutlineGlyph outlineGlyph_;
+    pntFontGlyphFzenRst bitmapGlyph_;
+    pntFontGlyphFzenOtl outlineGlyph_;
 };

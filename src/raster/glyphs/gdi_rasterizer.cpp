@@ -50,8 +50,8 @@ pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike&, uint16_t glyph) {
     return &glyph_;
 }
 
-bool pntFontRipGdi::Glyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
-                                  const cmnMatrix& matrix, cmnVec2 position) {
+bool pntFontGlyphGdi::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
+                             const cmnMatrix& matrix, cmnVec2 position) {
     // Glyphs begin on whole pixels, so that equal letters look equal.
     const cmnVec2 origin = matrix.transformPoint(position);
     const int32_t x = cmnRoundToInt(origin.x);
@@ -69,11 +69,12 @@ bool pntFontRipGdi::Glyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanC
     return true;
 }
 
-bool pntFontRipGdi::Glyph::writeGeom(cmnVec2 origin, xamlShape& shape) {
+bool pntFontGlyphGdi::writeGeom(cmnVec2 origin, xamlShape& shape) {
+    static constexpr char location[] = "pntFontGlyphGdi::writeGeom";
     outline_.clear();
     if (const platformError error = GetGlyphOutlineW(*font, index, transform, outline_))
-        return failed("pntFontGlyphGdi::writeGeom", "GetGlyphOutline failed; err: %d", error);
-    return pntWriteContours(shape, origin, [&](pntContourWriter& writer) {
+        return failed(location, "GetGlyphOutline failed; err: %d", error);
+    return pntWriteContours(location, shape, origin, [&](pntContourWriter& writer) {
         for (const TTPOLYCURVE& curve : outline_) {
             const auto point = [&](int i) { return cmnVec2{curve.apfx[i].x, curve.apfx[i].y}; };
             switch (curve.wType) {

@@ -38,7 +38,7 @@ class pntContourWriter {
 
 // Runs a writer's work. Without memory the shape stays as it was and an event is left.
 template <class Work>
-bool pntWriteContours(xamlShape& shape, cmnVec2 offset, Work&& work);
+bool pntWriteContours(const char* location, xamlShape& shape, cmnVec2 offset, Work&& work);
 
 // Adds a glyph's bits, which cover a place of the device, to a coverage mask. Rows run from top to
 // bottom and fill up to 32 bits; the most significant bit of a byte is leftmost.
@@ -48,7 +48,7 @@ void pntAddGlyphBits(pntBitmap& mask, const cmnRectInt& rect, const cmnRectInt& 
 void pntOutlineMemoryEvent(const char* location);
 
 template <class Work>
-bool pntWriteContours(xamlShape& shape, cmnVec2 offset, Work&& work) {
+bool pntWriteContours(const char* location, xamlShape& shape, cmnVec2 offset, Work&& work) {
     const size_t figures = shape.figures.size();
     const size_t segments = shape.segments.size();
     const size_t points = shape.points.size();
@@ -57,7 +57,7 @@ bool pntWriteContours(xamlShape& shape, cmnVec2 offset, Work&& work) {
         if (work(writer))
             return true;
     } catch (const std::bad_alloc&) {
-        pntOutlineMemoryEvent("pntFontGlyph::writeGeom");
+        pntOutlineMemoryEvent(location);
     }
     shape.figures.resize(figures);
     shape.segments.resize(segments);
