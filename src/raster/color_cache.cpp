@@ -20,7 +20,7 @@ bool pntColorCache::convertColor(uint32_t sourceSpace, const pntColor_t& source,
 
     if (enabled_) {
         // Of either order of channels; the result is turned round when need be.
-        Entry* found = entries_.find(hash, [&](const Entry& entry) {
+        ColorMap* found = entries_.find(hash, [&](const ColorMap& entry) {
             return entry.sourceSpace == sourceSpace && entry.destinationSpace == destinationSpace &&
                    (asked & ~entry.hints) == 0 && entry.wantedChannels == wanted.channels &&
                    ((entry.wantedFlags ^ wanted.flags) & ~pntColorReversed) == 0 &&

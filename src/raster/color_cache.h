@@ -27,7 +27,7 @@ class pntColorCache {
     uint32_t hits() const { return hits_; }
 
   private:
-    struct Entry {
+    struct ColorMap {
         uint32_t sourceSpace;
         uint32_t destinationSpace;
         uint32_t hints;
@@ -41,5 +41,5 @@ class pntColorCache {
     const uint32_t capacity_;
     bool enabled_;
     uint32_t hits_ = 0;
-    pntRecent<Entry> entries_;
+    pntRecent<ColorMap> entries_;
 };

@@ -145,13 +145,13 @@ bool pntOutCmm::profileAdd(xpsProfile& profile) {
 void pntOutCmm::profileRemove(const xpsProfile& profile) {
     const uint32_t id = profile.colorSpace();
     profiles_.erase(id);
-    std::erase_if(worlds_,
-                  [id](const Pair& pair) { return pair.source == id || pair.destination == id; });
+    std::erase_if(
+        worlds_, [id](const MapNode& node) { return node.source == id || node.destination == id; });
 }
 
 ImxCmmWorld* pntOutCmm::findWorld(uint32_t sourceSpace, uint32_t destinationSpace) {
-    const auto found = std::find_if(worlds_.begin(), worlds_.end(), [&](const Pair& pair) {
-        return pair.source == sourceSpace && pair.destination == destinationSpace;
+    const auto found = std::find_if(worlds_.begin(), worlds_.end(), [&](const MapNode& node) {
+        return node.source == sourceSpace && node.destination == destinationSpace;
     });
     if (found != worlds_.end()) {
         std::rotate(found, found + 1, worlds_.end());

@@ -63,9 +63,9 @@ class pntOutCmm {
     std::unique_ptr<ImxCmmContext, ContextDeleter> cmm_;
     uint64_t worldBytes_;
     std::unordered_map<uint32_t, xpsProfile*> profiles_;
-    struct Pair {
+    struct MapNode {
         uint32_t source, destination;
         World world;
     };
-    std::vector<Pair> worlds_;  // the one used last at the end
+    std::vector<MapNode> worlds_;  // the one used last at the end
 };
