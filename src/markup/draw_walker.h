@@ -35,7 +35,7 @@ class xamlStDraw : public xamlSt, public pntDrawContext, public pntMemUser {
     void checkCancelled();
 
     // Must hold an entry before anything is drawn.
-    pntClipStack clips;
+    pntClip::Stack clips;
     // What the origin of the bitmap being drawn into is on the side. Patterns of the device keep
     // their place on the side, whichever bitmap they are drawn into.
     int32_t originX = 0;

@@ -15,8 +15,8 @@ cmnRectInt alignLeft(cmnRectInt rect, int32_t origin) {
 
 }  // namespace
 
-pntClipStack::Entry pntClipStack::inherit(const cmnRectInt& rect) const {
-    Entry entry;
+pntClip pntClip::Stack::inherit(const cmnRectInt& rect) const {
+    pntClip entry;
     entry.rect = rect;
     if (!entries_.empty()) {
         cmnRectIntersect(&entry.rect, entries_.back().rect);
@@ -25,20 +25,20 @@ pntClipStack::Entry pntClipStack::inherit(const cmnRectInt& rect) const {
     return entry;
 }
 
-void pntClipStack::push(const cmnRectInt& rect) {
+void pntClip::Stack::push(const cmnRectInt& rect) {
     entries_.push_back(inherit(rect));
 }
 
-void pntClipStack::pushRect(const cmnRectInt& rect) {
+void pntClip::Stack::pushRect(const cmnRectInt& rect) {
     if (!entries_.empty() && !cmnRectIsEmpty(rect) && cmnRectHolds(entries_.back().rect, rect))
-        ++entries_.back().absorbed;
+        ++entries_.back().nesting;
     else
         push(rect);
 }
 
 // Copies a part of a mask and combines it with the enclosing one.
-void pntClipStack::pushMask(const pntBitmap& source, const cmnRectInt& sourceRect,
-                            const cmnRectInt& maskRect, Entry entry) {
+void pntClip::Stack::pushMask(const pntBitmap& source, const cmnRectInt& sourceRect,
+                              const cmnRectInt& maskRect, pntClip entry) {
     entry.own = std::make_unique<pntBitmapFeral>(*maskFormat_, maskRect);
     entry.own->alloc();
     entry.own->copyRect(source, sourceRect, sourceRect, pntRopCopy);
@@ -48,14 +48,14 @@ void pntClipStack::pushMask(const pntBitmap& source, const cmnRectInt& sourceRec
     entries_.push_back(std::move(entry));
 }
 
-cmnRectInt pntClipStack::pushGeometry(const xamlGeometry& geometry, ScanContext& context,
-                                      int32_t bandX, const cmnRectInt& rect) {
+cmnRectInt pntClip::Stack::pushGeometry(const xamlGeometry& geometry, ScanContext& context,
+                                        int32_t bandX, const cmnRectInt& rect) {
     const cmnRectInt wanted = cmnRectIntersectTo(rect, cmnRectRoundOut(geometry.deviceBounds()));
     if (geometry.classify() == xamlFillClass::Rect) {
         pushRect(wanted);
         return cmnRectIntersectTo(wanted, entries_.back().rect);
     }
-    Entry entry = inherit(wanted);
+    pntClip entry = inherit(wanted);
     if (!cmnRectIsEmpty(entry.rect)) {
         const cmnRectInt aligned = alignLeft(entry.rect, bandX);
         context.thinPen = nullptr;
@@ -72,13 +72,13 @@ cmnRectInt pntClipStack::pushGeometry(const xamlGeometry& geometry, ScanContext&
     return cmnRectIntEmpty;
 }
 
-void pntClipStack::pushBitmap(const pntBitmap& mask) {
+void pntClip::Stack::pushBitmap(const pntBitmap& mask) {
     bool opaque = true;
     for (uint32_t i = 0; i < mask.planeCount(); ++i)
         opaque = opaque && mask.planes[i].isBlack();
     if (opaque)
         return pushRect(mask.rect());
-    Entry entry = inherit(mask.rect());
+    pntClip entry = inherit(mask.rect());
     if (cmnRectIsEmpty(entry.rect)) {
         entry.mask = nullptr;
         entries_.push_back(std::move(entry));
@@ -88,9 +88,9 @@ void pntClipStack::pushBitmap(const pntBitmap& mask) {
     pushMask(mask, rect, rect, std::move(entry));
 }
 
-void pntClipStack::pop() noexcept {
-    if (entries_.back().absorbed)
-        --entries_.back().absorbed;
+void pntClip::Stack::pop() noexcept {
+    if (entries_.back().nesting)
+        --entries_.back().nesting;
     else
         entries_.pop_back();
 }

@@ -11,15 +11,24 @@
 class xamlGeometry;
 struct ScanContext;
 
-// The area that drawing may touch: a rectangle in device pixels, and within it a coverage mask,
-// null when the rectangle alone tells. Each push narrows it, each pop undoes one push.
+// An area that drawing may touch: a rectangle in device pixels, and within it a coverage mask.
+struct pntClip {
+    class Stack;
+
+    cmnRectInt rect;
+    const pntBitmap* mask = nullptr;      // null when the rectangle alone tells
+    std::unique_ptr<pntBitmapFeral> own;  // the mask, unless it is that of an enclosing clip
+    uint32_t nesting = 0;                 // later pushes that narrowed nothing and share this entry
+};
+
+// The clips in force. Each push narrows the area, each pop undoes one push.
 //
 // Drawing also hands a rectangle down from element to element, and touches nothing outside of it.
 // A clip that is a rectangle inside of the one in force narrows only that.
-class pntClipStack {
+class pntClip::Stack {
   public:
     // The format outlives the stack.
-    explicit pntClipStack(const pntFormat_t& maskFormat) : maskFormat_(&maskFormat) {}
+    explicit Stack(const pntFormat_t& maskFormat) : maskFormat_(&maskFormat) {}
 
     bool empty() const noexcept { return entries_.empty(); }
     // Of the clip in force; the stack must not be empty.
@@ -38,25 +47,19 @@ class pntClipStack {
     void pop() noexcept;
 
   private:
-    struct Entry {
-        cmnRectInt rect;
-        const pntBitmap* mask = nullptr;
-        std::unique_ptr<pntBitmapFeral> own;
-        uint32_t absorbed = 0;  // later pushes that narrowed nothing and share this entry
-    };
-    Entry inherit(const cmnRectInt& rect) const;
+    pntClip inherit(const cmnRectInt& rect) const;
     void pushRect(const cmnRectInt& rect);
     void pushMask(const pntBitmap& source, const cmnRectInt& sourceRect, const cmnRectInt& maskRect,
-                  Entry entry);
+                  pntClip entry);
 
     const pntFormat_t* maskFormat_;
-    std::vector<Entry> entries_;
+    std::vector<pntClip> entries_;
 };
 
 // Pops at the end of a block what was pushed at its begin.
 class pntClipScope {
   public:
-    explicit pntClipScope(pntClipStack& stack) : stack_(&stack) {}
+    explicit pntClipScope(pntClip::Stack& stack) : stack_(&stack) {}
     pntClipScope(pntClipScope&& other) noexcept : stack_(std::exchange(other.stack_, nullptr)) {}
     pntClipScope& operator=(pntClipScope&&) = delete;
     ~pntClipScope() {
@@ -65,5 +68,5 @@ class pntClipScope {
     }
 
   private:
-    pntClipStack* stack_;
+    pntClip::Stack* stack_;
 };

@@ -13,7 +13,7 @@ constexpr int32_t kBandX = 7;  // masks count their words from here
 constexpr cmnRectInt kArea{kBandX, -20, kBandX + 150, 80};
 
 // What may be drawn inside a rectangle under a clip.
-Pixels allowed(const pntClipStack& clips, const cmnRectInt& drawn) {
+Pixels allowed(const pntClip::Stack& clips, const cmnRectInt& drawn) {
     Pixels out(kArea.x1 - kArea.x0, kArea.y1 - kArea.y0);
     pntBitmapFeral all(maskFormat(), kArea);
     all.alloc();
@@ -35,7 +35,7 @@ struct Narrowing {
     enum { Rect, Shape, Hole, Full } kind;
 
     // The answer is the part of `drawn` that is left.
-    cmnRectInt push(pntClipStack& clips, const cmnRectInt& drawn) const {
+    cmnRectInt push(pntClip::Stack& clips, const cmnRectInt& drawn) const {
         if (kind == Rect || kind == Shape) {
             xamlGeometry geometry(rect);
             if (kind == Shape)
@@ -60,7 +60,7 @@ TEST_CASE("each clip cuts what those around it leave, until it is popped") {
     std::mt19937 random(5);
     std::uniform_real_distribution<float> column(kArea.x0, kArea.x1), row(kArea.y0, kArea.y1);
     std::uniform_real_distribution<float> size(30, 150);
-    pntClipStack clips(maskFormat());
+    pntClip::Stack clips(maskFormat());
     clips.push(kArea);
 
     int wrong = 0, covered = 0;
@@ -70,7 +70,7 @@ TEST_CASE("each clip cuts what those around it leave, until it is popped") {
             const float x = column(random) - 20, y = row(random) - 20;
             const Narrowing clip{{x, y, x + size(random), y + size(random)},
                                  static_cast<decltype(Narrowing::kind)>(round % 4)};
-            pntClipStack alone(maskFormat());
+            pntClip::Stack alone(maskFormat());
             alone.push(kArea);
             Pixels expected = allowed(alone, clip.push(alone, kArea));
             for (size_t i = 0; i < expected.set.size(); ++i)
@@ -95,7 +95,7 @@ TEST_CASE("each clip cuts what those around it leave, until it is popped") {
 
 TEST_CASE("a clip that narrows nothing keeps the one in force; an empty one stops all drawing") {
     TestScan context;
-    pntClipStack clips(maskFormat());
+    pntClip::Stack clips(maskFormat());
     clips.push({0, 0, 100, 100});
     const auto push = [&](std::u16string_view data) {
         const auto shape = parseShape(data);
