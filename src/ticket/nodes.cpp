@@ -44,6 +44,8 @@ bool parseInteger(std::u16string_view text, int32_t* value) {
             at += 2;
         }
     }
+    if (at == 1 && (text.size() == 1 || digitOf(text[1]) >= base))
+        return false;  // a sign alone
     int64_t number = 0;
     for (; at < text.size() && digitOf(text[at]) < base; ++at)
         if (number <= INT32_MAX)
