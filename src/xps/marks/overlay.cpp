@@ -31,7 +31,7 @@ ptChoice modeOf(const ptNode& feature) {
 
 const cmnString& stringOf(const ptNode& option, const ptWord& name) {
     const ptNode* property = option.findChild(ptKindScoredProperty, name);
-    const ptValue* value = property ? property->value() : nullptr;
+    const ptValue* value = property ? property->valueChild() : nullptr;
     if (!value || !value->string())
         throw ptException(ptMalformed);
     return *value->string();
