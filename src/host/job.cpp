@@ -137,6 +137,8 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, std::u16stri
         outcome = "cannot write " + platformNarrow(output);
         return false;
     }
-    outcome = summary(writer->written(), output, folder);
+    outcome = printer.storedOverlay().empty()
+                  ? summary(writer->written(), output, folder)
+                  : "overlay stored as " + platformNarrow(printer.storedOverlay());
     return true;
 }

@@ -36,10 +36,12 @@ class hostPrinter : public platformPrinter {
     bool driverFiles(platformDriverFiles& files) override;
     std::u16string bitmapFolder() override { return bitmapFolder_; }
     std::u16string overlayFolder() override;
+    void overlayStored(std::u16string_view path) override { storedOverlay_ = path; }
     // Prints the event as one line on the terminal.
     void logged(uint32_t category, uint32_t code, std::u16string_view text) override;
     void jobCancelled() override { wasCancelled_ = true; }
     bool wasCancelled() const { return wasCancelled_; }
+    const std::u16string& storedOverlay() const { return storedOverlay_; }  // empty: none
 
     // Texts of the sections "job" and "queue".
     std::u16string jobText(std::u16string_view name) const;
@@ -55,6 +57,7 @@ class hostPrinter : public platformPrinter {
     std::u16string folder_;
     bool hasDriver_ = false;
     bool wasCancelled_ = false;
+    std::u16string storedOverlay_;
     platformDriverFiles files_;
     // Values by section and name, both in lower case; "" is the printer's own section.
     std::map<std::string, std::vector<uint8_t>> values_;

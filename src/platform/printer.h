@@ -34,6 +34,8 @@ class platformPrinter {
 
     // The folder in and below which jobs may store overlays; empty when they may nowhere.
     virtual std::u16string overlayFolder() { return {}; }
+    // The job has stored one there instead of printing.
+    virtual void overlayStored(std::u16string_view /*path*/) {}
 
     // An event of the job's log. The text is complete and ends without a line break.
     virtual void logged(uint32_t category, uint32_t code, std::u16string_view text) = 0;

@@ -61,6 +61,9 @@ void readChunks(xpsImage& image, Chunks& chunks) {
     for (;;) {
         if (!stream->readAll(head, 8))
             xpsImageFail(image, 9, queryLocation, "%ls: PNG data ends before the image does");
+        if (!wordAt(head + 4))
+            xpsImageFail(image, 1, queryLocation,
+                         "%ls: PNG data is damaged - chunk without a type");
         const uint32_t length = wordAt(head);
         at += 12 + uint64_t{length};
         if (length > INT32_MAX || at > size)

@@ -116,8 +116,10 @@ bool xpsWriteOverlay(xpsPackage& job, xpsDocumentSeq& sequence, const ptDocument
     cmnString path(setting.directory());
     if (const cmnRef<cmnStream> file = createFile(*job.configuration, setting, path)) {
         if (cmnAttempt(location,
-                       [&] { return writePackage(*file, job, sequence, setting.comment()); }))
+                       [&] { return writePackage(*file, job, sequence, setting.comment()); })) {
+            job.configuration->printerHandle()->overlayStored(path);
             return true;
+        }
         const platformImpersonation asUser(job.configuration->impersonationToken());
         platformFileDelete(path);
     }

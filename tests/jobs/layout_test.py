@@ -1,4 +1,4 @@
-"""Several pages on a side, booklets, covers, scaling, posters, interleaves, exceptions, discards."""
+"""N-up, booklets, covers, scaling, posters, interleaves, exceptions, discards."""
 import io
 import itertools
 import re
@@ -41,7 +41,8 @@ class SeveralPages(SheetsTest):
         cells = ([(x, y) for y in ys for x in xs] if direction.startswith(("Left", "Right"))
                  else [(x, y) for x in xs for y in ys])
         width, height = (sheet[0] + 6) / columns - 6, (sheet[1] + 6) / rows - 6
-        sides = self.sides(numbered(pages + 1, n_up(pages, direction), orientation(lies), size=size))
+        document = numbered(pages + 1, n_up(pages, direction), orientation(lies), size=size)
+        sides = self.sides(document)
         if lies.startswith("Reverse"):
             sides = [side.rotate(180) for side in sides]
         self.assertEqual([side.size for side in sides], [sheet] * 2)
@@ -105,7 +106,8 @@ class SeveralPages(SheetsTest):
         for number, page in enumerate(document.pages, 1):
             page.content = [
                 '<FixedPage.Resources><ResourceDictionary><SolidColorBrush x:Key="b" '
-                'Color="#%02X%02X%02X"/></ResourceDictionary></FixedPage.Resources>' % color(number),
+                'Color="#%02X%02X%02X"/></ResourceDictionary></FixedPage.Resources>'
+                % color(number),
                 rectangle(0, 0, WIDTH, HEIGHT, "{StaticResource b}")]
         self.assertEqual(pages_on(self.sides(document)[0]), [1, 2])
 
@@ -151,7 +153,8 @@ class Sheets(SheetsTest):
         """For each sheet the pages of its sides, "-" for a blank one, and its tray unless that is
         the usual one: "1/2 3+4/-@5". Two-sided blank sheets are "-/-"."""
         calls, out = self.record(document, settings)
-        files = iter(sorted(out.glob("*.ppm"), key=lambda f: [*map(int, re.findall(r"\d+", f.name))]))
+        files = iter(sorted(out.glob("*.ppm"),
+                            key=lambda f: [*map(int, re.findall(r"\d+", f.name))]))
         found = []
         for call in calls.splitlines():
             if sheet := re.match(r"(sheetBegin|blankSheet)Ex.* bin=(\d+).* duplex=(\d)", call):
@@ -211,7 +214,8 @@ class Sheets(SheetsTest):
         ])
 
     def test_interleaves(self):
-        blank, copy = (interleaves(kind + "Interleaves", media(3)) for kind in ("Blank", "Duplicate"))
+        blank, copy = (interleaves(kind + "Interleaves", media(3))
+                       for kind in ("Blank", "Duplicate"))
         self.check([
             (2, [blank], "1 -@3 2 -@3"),
             (2, [copy], "1@3 1 2@3 2"),
@@ -220,6 +224,12 @@ class Sheets(SheetsTest):
             (3, [copy, duplex(), cover("Front", "PrintFront", media(1)),
                  cover("Back", "PrintFront", media(2))], "1/-@1 2/-@3 2/- 3/-@2"),
         ])
+
+    def test_a_lone_side_gets_its_back_when_the_stack_is_turned_by_hand(self):
+        entries = [duplex(), interleaves("DuplicateInterleaves", media(3))]
+        lone, by_hand = 0x100000, 0x200  # IMO_CAPS_BIT20, IMO_CAPS_MANUAL_DUPLEX
+        self.check([(1, entries, "1@3 1")], f"answer.CAPS={lone}")
+        self.check([(1, entries, "1@3 1 -/-@3 -/-")], f"answer.CAPS={lone | by_hand}")
 
     def test_exceptions(self):
         def blank(pages, place, tray):
@@ -325,7 +335,7 @@ class Strips(SheetsTest):
 
 class Discards(SheetsTest):
     def document(self, count, *entries, font):
-        """Each page has a font, an image and a dictionary of its own, which the next one discards."""
+        """Each page has its own font, image and dictionary, which the next one discards."""
         document = numbered(count, *entries)
         former = []
         for number, page in enumerate(document.pages, 1):

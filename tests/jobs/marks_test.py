@@ -76,8 +76,8 @@ class TextWatermarks(SheetsTest):
                 self.assertAt(side, x, y, size)
 
     def test_the_box_is_that_of_the_ink(self):
-        for text, points, angle in (("DRAFT", 48, 0), (" TOP SECRET ", 0, 90), (BEYOND + "j", 30, -270),
-                                    ("Final", 20, -2**31 + 128)):
+        for text, points, angle in (("DRAFT", 48, 0), (" TOP SECRET ", 0, 90),
+                                    (BEYOND + "j", 30, -270), ("Final", 20, -2**31 + 128)):
             with self.subTest(text):
                 size = measured(text, points or 24)[::-1 if angle % 180 else 1]
                 side = self.side(text, FontSize=points, Angle=angle, placement="BottomRight",
@@ -100,10 +100,12 @@ class TextWatermarks(SheetsTest):
     def test_colour_layer_and_usage(self):
         def marked(**more):
             mark = text_watermark("T", FONT, FontSize=100, FontColor=" #FF0000 ", **more)
-            return [{found for _, found in side.getcolors()} for side in self.sides(numbered(2, mark))]
+            sides = self.sides(numbered(2, mark))
+            return [{found for _, found in side.getcolors()} for side in sides]
 
         self.assertEqual([RED in side for side in marked(usage="FirstPageOnly")], [True, False])
-        self.assertEqual([RED in side for side in marked(usage="AllExceptFirstPage")], [False, True])
+        self.assertEqual([RED in side for side in marked(usage="AllExceptFirstPage")],
+                         [False, True])
         self.assertEqual(marked(layering="Underlay"), [{color(1)}, {color(2)}])
         self.assertEqual(marked(Transparency=500), [{color(1)}, {color(2)}])
         self.assertNear(max(marked(Transparency=50)[0]), (128, 0, 38))
@@ -126,7 +128,8 @@ class ImageWatermarks(SheetsTest):
         half = scaling("CustomSquare", Scale=50)
         for options, entries, wanted in (
             ([], [image_watermark(file, ScaleWidth=50, ScaleHeight=-200)], (110, 148, 130, 188)),
-            ([], [image_watermark("x", png((40, 20)), placement="ScaleToPage")], (0, 108, 240, 228)),
+            ([], [image_watermark("x", png((40, 20)), placement="ScaleToPage")],
+             (0, 108, 240, 228)),
             ([], [image_watermark(file, placement="Tiled")], (0, 0, WIDTH, HEIGHT)),
             ([], [image_watermark(file), half], (100, 158, 140, 178)),
             (["WmZoom"], [image_watermark(file), half], (50, 79, 70, 89)),
@@ -134,10 +137,12 @@ class ImageWatermarks(SheetsTest):
             self.assertEqual(box(self.sides(empty(1, *entries), self.printer(*options))[0]), wanted)
 
     def test_files_that_are_no_images(self):
-        vast = self.folder / "vast"
-        with open(vast, "wb") as file:
-            file.truncate(1 << 40)
-        for name in (vast, "/proc/self/pagemap"):
+        names = ["/proc/self/pagemap"]
+        for head in (b"", png((4, 4))[:33], b"\xFF\xD8\xFF\xE0\0\x10JFIF"):
+            names.append(self.folder / f"vast{len(names)}")
+            names[-1].write_bytes(head)
+            os.truncate(names[-1], 1 << 40)
+        for name in names:
             for mark in (image_watermark(name), overlay(name)):
                 job = Job(numbered(1, mark), self.printer(), timeout=60)
                 self.assertEqual((job.status, pages_on(job.sides[0])), (0, [1]))
@@ -198,7 +203,8 @@ class Overlays(SheetsTest):
             <Glyphs FontUri="sans.ttf" FontRenderingEmSize="40" OriginX="9" OriginY="40"
             UnicodeString="T" Fill="#000000"/></VisualBrush.Visual></VisualBrush>
             </ResourceDictionary>""")
-        page.add('<FixedPage.Resources><ResourceDictionary Source="/r/d.dict"/></FixedPage.Resources>')
+        page.add('<FixedPage.Resources><ResourceDictionary Source="/r/d.dict"/>'
+                 '</FixedPage.Resources>')
         page.add(rectangle(0, 0, 50, 50, "{StaticResource a}"))
         page.add(rectangle(0, 0, 50, 50, "{StaticResource b}"))
         page.text(page.resource("/Font_0.ttf", FONT), 40, 20, 100, "DRAFT", "#FF2040C0")
@@ -209,6 +215,7 @@ class Overlays(SheetsTest):
         job = self.create(source, kept, extension="ovl", name="Form ä")
         self.assertEqual((job.status, job.errors, job.sides), (0, "", []))
         file, = kept.iterdir()
+        self.assertIn(file.name, job.report)
         self.assertRegex(file.name, r"^[0-9A-F]{8}\.ovl$")
         with zipfile.ZipFile(file) as archive:
             self.assertEqual(archive.comment, "Form ä".encode("utf-16le").ljust(256, b"\0"))
@@ -229,8 +236,8 @@ class Overlays(SheetsTest):
         broken.pages[0].add("<Nonsense/>")
         for document, directory, more in (
             [(numbered(1), d, {}) for d in ("", other, kept / "link", kept / "..", kept / "none")] +
-            [(numbered(1), kept, {"extension": "/../../x"}), (numbered(1), kept, {"name": "x" * 40000}),
-             (broken, kept, {})]
+            [(numbered(1), kept, {"extension": "/../../x"}),
+             (numbered(1), kept, {"name": "x" * 40000}), (broken, kept, {})]
         ):
             job = self.create(document, directory, **more)
             self.assertEqual(job.status, 1, directory)

@@ -7,6 +7,18 @@
 
 namespace {
 
+// A file of which only the first gigabyte is read: decoders search through any amount of rubbish,
+// and a sparse file holds terabytes of it.
+class ImageFile final : public cmnFileStream {
+  public:
+    using cmnFileStream::cmnFileStream;
+    bool read(void* buffer, uint32_t n, uint32_t* got) override {
+        constexpr uint64_t longest = uint64_t{1} << 30;
+        *got = 0;
+        return position_ < longest ? cmnFileStream::read(buffer, n, got) : fail(cmnErrorRange);
+    }
+};
+
 // Names that no part of a package can have.
 std::u16string partName(std::u16string_view prefix, std::u16string_view name) {
     return std::u16string(prefix).append(name);
@@ -22,9 +34,10 @@ xpsMarkSources::Font::Font(xpsFont& font)
     : part(cmnRef<xpsFont>::share(&font)),
       metrics(font.name(), font.openStream(opcOpenRead | opcOpenRandom).get()) {}
 
+template <class File>
 cmnRef<cmnStream> xpsMarkSources::open(std::u16string_view file) const {
-    return cmnMake<cmnFileStream>(file, cmnRead, cmnOpenExisting,
-                                  package_.configuration->impersonationToken());
+    return cmnMake<File>(file, cmnRead, cmnOpenExisting,
+                         package_.configuration->impersonationToken());
 }
 
 const xpsMarkSources::Font& xpsMarkSources::font(std::u16string_view family,
@@ -45,7 +58,7 @@ xpsImage* xpsMarkSources::image(std::u16string_view file, const ptEmbedded& data
     if (!image)
         image = dynamic_cast<xpsImage*>(
             parts.factory()
-                .createStream(nullptr, open(file).get(), opcKindImage, &package_)
+                .createStream(nullptr, open<ImageFile>(file).get(), opcKindImage, &package_)
                 .release());
     return image;
 }
@@ -55,8 +68,8 @@ const ovlCore* xpsMarkSources::overlay(std::u16string_view file, const ptEmbedde
     std::unique_ptr<ovlCore>& core =
         isFile ? overlayFiles_[std::u16string(file)] : embeddedOverlays_[data];
     if (!core)
-        core = std::make_unique<ovlCore>(*(isFile ? open(file) : cmnBase64Stream(data.text())),
-                                         package_);
+        core = std::make_unique<ovlCore>(
+            *(isFile ? open<cmnFileStream>(file) : cmnBase64Stream(data.text())), package_);
     return core.get();
 } catch (const cmnException&) {
     return nullptr;  // the feature stays in the ticket: the device may have that overlay

@@ -42,6 +42,7 @@ class xpsMarkSources {
             return a.text() < b.text();
         }
     };
+    template <class File>
     cmnRef<cmnStream> open(std::u16string_view file) const;
 
     xpsPackage& package_;
