@@ -205,7 +205,7 @@ Means meansOf(const pntPlane_t& plane, const pntPlaneFormat_t& format, const pnt
         const size_t bytes = format.storedBits() / 8;
         same.resize(width * bytes);
         for (size_t i = 0; i < same.size(); ++i)
-            same[i] = plane.fillValue(format)[i % bytes];
+            same[i] = plane.pixelSource(format)[i % bytes];
         rows = same.data();
         stride = 0;
     }

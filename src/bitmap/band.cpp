@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "bitmap/output.h"
 #include "config/config.h"
@@ -193,6 +194,15 @@ void pntBitmapManaged::loadNotify() {
 // Rows for which the resolutions of all planes come out even.
 static constexpr uint32_t kMeasuredRows = 64;
 
+// The fewest rows, a multiple of those given, that are whole rows of all planes.
+static uint64_t wholeRows(uint64_t rows, const pntFormat_t& format) {
+    for (uint32_t i = 0; i < format.planeCount && rows <= UINT32_MAX; ++i) {
+        if (format.yRes != 0 && format.planes[i].yRes != 0)
+            rows = std::lcm(rows, format.yRes / std::gcd(format.yRes, format.planes[i].yRes));
+    }
+    return rows;
+}
+
 pntBand::pntBand(const pntFormat_t& color, const pntFormat_t& gray, const cmnRectInt& area,
                  const cfgBase& configuration, pntOut& output)
     : pntBitmap(color, 0, 0), color_(color), gray_(gray), area_(area), output_(output) {
@@ -208,7 +218,7 @@ pntBand::pntBand(const pntFormat_t& color, const pntFormat_t& gray, const cmnRec
         return std::max(layoutSize(color_, maxWidth_, rows), layoutSize(gray_, maxWidth_, rows));
     };
 
-    uint32_t rows = 0;
+    uint32_t rows = 0, step = 1;
     if (!output.getBandHeight(rows) || rows == 0) {
         uint64_t budget = configuration.bandMemorySize();
         uint64_t largest = 0;
@@ -219,8 +229,12 @@ pntBand::pntBand(const pntFormat_t& color, const pntFormat_t& gray, const cmnRec
         rows = static_cast<uint32_t>(std::clamp<uint64_t>(fitting, 8, INT32_MAX));
         uint32_t multiple = 1;
         if (output.getBandHeightMultiple(multiple) && multiple > 1)
-            rows = std::max(rows - rows % multiple, multiple);
+            step = multiple;
+        rows = std::max(rows - rows % step, step);
     }
+    // A row that a plane of lower resolution has only a part of would stay white.
+    if (const uint64_t whole = wholeRows(wholeRows(step, color_), gray_); whole <= rows)
+        rows -= static_cast<uint32_t>(rows % whole);
     cmnRectInt alignment;
     if (output.getAlignedTrimRect(alignment) && alignment.y1 > 1)
         areaHeight = (areaHeight + alignment.y1 - 1) / alignment.y1 * alignment.y1;

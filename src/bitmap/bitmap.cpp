@@ -14,10 +14,12 @@ uint32_t planeSize(uint32_t size, uint32_t planeRes, uint32_t formatRes) {
                                                     static_cast<uint64_t>(cmnIntMax)));
 }
 
+// To the nearest, halves upwards: floor(position * planeRes / formatRes + 1/2).
 int32_t scaled(int32_t position, uint32_t planeRes, uint32_t formatRes) {
     if (planeRes == formatRes || planeRes == 0 || formatRes == 0)
         return position;
-    return cmnRoundToInt(static_cast<double>(position) * planeRes / formatRes);
+    const int64_t raised = int64_t{position} * planeRes + formatRes / 2;
+    return cmnSaturate<int32_t>(raised / formatRes - (raised % formatRes < 0));
 }
 
 bool isColour(const pntPlaneFormat_t& format) {

@@ -86,7 +86,8 @@ class pntBitmap : public cmnHeapObject {
     // Replaces the covered pixels.
     void stencilAny(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect);
     // Composites, weighted by an opacity of 0 to 1 and by an opacity mask: a bitmap with one 8- or
-    // 16-bit sample a pixel, which covers the rectangle.
+    // 16-bit sample a pixel, which covers the rectangle. Packed planes and those with a resolution
+    // of their own hold no mixtures: they take what is opaque; anything else throws.
     void fillTexture(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect,
                      float opacity, const pntBitmap* opacityMask = nullptr);
 

@@ -17,6 +17,37 @@
 // The format knows pixels of 1, 4, 8, 24 and 32 bits. Others are converted row by row: 3 bits to 4,
 // 16 bits to 8, 48 bits to 24.
 
+uint64_t pntBmpHeaders::fileSize() const {
+    return kSize + 4 * paletteEntries + rowBytes() * static_cast<uint64_t>(height);
+}
+
+std::array<uint8_t, pntBmpHeaders::kSize> pntBmpHeaders::bytes() const {
+    std::array<uint8_t, kSize> headers{'B', 'M'};
+    size_t at = 2;
+    const auto put = [&](uint64_t value, uint32_t size = 4) {
+        for (uint32_t i = 0; i < size; ++i)
+            headers[at++] = static_cast<uint8_t>(value >> 8 * i);
+    };
+    const auto perMetre = [](uint32_t dots) { return static_cast<uint64_t>(dots / 0.0254 + 0.5); };
+    const uint32_t pixelsAt = kSize + 4 * paletteEntries;
+    put(fileSize());
+    put(0);  // reserved
+    put(pixelsAt);
+
+    put(kSize - kFileHeaderSize);
+    put(static_cast<uint32_t>(width));
+    put(static_cast<uint32_t>(-height));
+    put(1, 2);  // planes
+    put(bitsPerPixel, 2);
+    put(0);  // no compression
+    put(fileSize() - pixelsAt);
+    put(perMetre(xRes));
+    put(perMetre(yRes));
+    put(paletteEntries);  // used
+    put(paletteEntries);  // important
+    return headers;
+}
+
 uint8_t pntScRgb16To8(uint16_t value) {
     if (value <= 4096)
         return 0;
@@ -31,28 +62,6 @@ uint8_t pntScRgb16To8(uint16_t value) {
 namespace {
 
 constexpr const char* kLocation = "pntBitmap::Plane_t::write";
-
-class Bytes {
-  public:
-    void put16(uint32_t v) {
-        data_.push_back(static_cast<uint8_t>(v));
-        data_.push_back(static_cast<uint8_t>(v >> 8));
-    }
-    void put32(uint32_t v) {
-        put16(v & 0xFFFF);
-        put16(v >> 16);
-    }
-    void putColour(uint8_t blue, uint8_t green, uint8_t red) {
-        data_.insert(data_.end(), {blue, green, red, 0});
-    }
-    bool write(cmnStream& stream) const {
-        return data_.empty() || stream.writeAll(data_.data(), data_.size());
-    }
-    size_t size() const { return data_.size(); }
-
-  private:
-    std::vector<uint8_t> data_;
-};
 
 // The bits per pixel that a plane's depth becomes in the file; 0 when there is no form for it.
 uint32_t writtenBits(uint32_t bits) {
@@ -75,16 +84,16 @@ uint32_t writtenBits(uint32_t bits) {
     }
 }
 
-Bytes paletteFor(uint32_t bits) {
-    Bytes palette;
+std::vector<uint8_t> paletteFor(uint32_t bits) {
+    std::vector<uint8_t> palette;
     const uint32_t written = writtenBits(bits);
     const uint32_t grays = bits == 3 ? 8 : written <= 8 ? 1u << written : 0;
     for (uint32_t i = 0; i < grays; ++i) {
         const auto gray = static_cast<uint8_t>(i * 255 / (grays - 1));
-        palette.putColour(gray, gray, gray);
+        palette.insert(palette.end(), {gray, gray, gray, 0});
     }
     for (uint32_t i = 0; bits == 3 && i < 8; ++i)
-        palette.putColour(0, 0, 255);
+        palette.insert(palette.end(), {0, 0, 255, 0});
     return palette;
 }
 
@@ -146,49 +155,38 @@ bool fail(const char* message, uint32_t code, const cmnStream& stream) {
 // One row of a plane of one colour.
 std::vector<uint8_t> rowOf(const pntPlane_t& plane, const pntPlaneFormat_t& format, int64_t width) {
     std::vector<uint8_t> row(static_cast<size_t>(format.strideOf(static_cast<uint64_t>(width))));
-    const size_t bytes = std::max(format.storedBits() / 8, 1u);
-    const uint8_t* value = plane.fillValue(format);
-    for (size_t i = 0; i < row.size(); ++i)
-        row[i] = value[i % bytes];
+    pntPlane_t filled;
+    filled.data = row.data();
+    filled.stride = row.size();
+    filled.width = static_cast<int32_t>(width);
+    filled.height = 1;
+    filled.writes = 1;
+    filled.fillSolid(format, plane, pntBitmap::planeRect(filled), {});
     return row;
 }
 
 bool writeFile(const pntPlane_t& plane, const pntPlaneFormat_t& format, std::u16string_view name,
                int32_t width, int32_t height) {
-    const uint32_t bits = writtenBits(format.storedBits());
-    const uint64_t rowBytes = (static_cast<uint64_t>(width) * bits + 31) / 32 * 4;
-    const uint64_t imageBytes = rowBytes * static_cast<uint64_t>(height);
-    const Bytes palette = paletteFor(format.storedBits());
-    const auto colours = static_cast<uint32_t>(palette.size() / 4);
-    const auto start = static_cast<uint32_t>(54 + palette.size());
-
-    Bytes fileHeader;
-    fileHeader.put16(0x4D42);
-    fileHeader.put32(static_cast<uint32_t>(start + imageBytes));
-    fileHeader.put32(0);
-    fileHeader.put32(start);
-    Bytes infoHeader;
-    for (const uint32_t v : {40u, static_cast<uint32_t>(width), static_cast<uint32_t>(-height)})
-        infoHeader.put32(v);
-    infoHeader.put16(1);
-    infoHeader.put16(bits);
-    for (const uint32_t v : {0u, static_cast<uint32_t>(imageBytes), 2835u, 2835u, colours, colours})
-        infoHeader.put32(v);
+    const std::vector<uint8_t> palette = paletteFor(format.storedBits());
+    const pntBmpHeaders headers{width, height, writtenBits(format.storedBits()),
+                                static_cast<uint32_t>(palette.size() / 4)};
+    const auto bytes = headers.bytes();
+    constexpr uint32_t split = pntBmpHeaders::kFileHeaderSize;
 
     cmnFileStream file;
     if (!file.open(name, cmnWrite, cmnCreateAlways, 0, nullptr))
         return fail("Could not open file; err: %d", 7, file);
-    if (!fileHeader.write(file))
+    if (!file.writeAll(bytes.data(), split))
         return fail("Could not write fhdr; err: %d", 9, file);
-    if (!infoHeader.write(file))
+    if (!file.writeAll(bytes.data() + split, bytes.size() - split))
         return fail("Could not write bhdr; err: %d", 9, file);
-    if (!palette.write(file))
+    if (!palette.empty() && !file.writeAll(palette.data(), palette.size()))
         return fail("Could not write palette; err: %d", 9, file);
 
     const bool uniform = plane.isWhite() || plane.isBlack() || plane.isSolid();
     const std::vector<uint8_t> same =
         uniform ? rowOf(plane, format, width) : std::vector<uint8_t>();
-    std::vector<uint8_t> row(static_cast<size_t>(rowBytes));
+    std::vector<uint8_t> row(headers.rowBytes());
     for (int32_t y = 0; y < height; ++y) {
         convertRow(format, uniform ? same.data() : plane.data + y * plane.stride, row.data(),
                    width);

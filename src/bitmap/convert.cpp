@@ -231,7 +231,7 @@ void pntBitmap::convertInto(pntBitmap& destination, bool alphaOnly) const {
             if (tag < 0) {
                 pntPlane_t image;
                 pntTagFillInit(IMO_HINT_TYPE_IMAGE, planeFormat, image);
-                plane.fill(planeFormat, image, {0, 0, plane.width, plane.height}, {});
+                plane.fillSolid(planeFormat, image, {0, 0, plane.width, plane.height}, {});
             }
         } else {
             while (next < format->planeCount &&

@@ -35,7 +35,8 @@ template <class Sample>
 std::vector<Sample> samplesOf(const pntBitmap& bitmap, uint32_t plane, size_t count) {
     const pntPlane_t& p = bitmap.planes[plane];
     std::vector<Sample> samples(count);
-    std::memcpy(samples.data(), p.isUniform() ? p.fillValue(bitmap.format->planes[plane]) : p.data,
+    std::memcpy(samples.data(),
+                p.isUniform() ? p.pixelSource(bitmap.format->planes[plane]) : p.data,
                 count * sizeof(Sample));
     return samples;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <vector>
 
 #include "bitmap/band.h"
 #include "bitmap/bitmap.h"
@@ -10,6 +11,7 @@
 #include "bitmap/kernels/composite_weights.h"
 #include "bitmap/matching_alpha.h"
 #include "device/imo.h"
+#include "foundation/failure.h"
 
 // Drawing a texture through a coverage mask: replacing the covered pixels, or compositing over them
 // (source-over, premultiplied).
@@ -195,6 +197,77 @@ class MaskOfBits {
     bool runs_;
 };
 
+bool hasOwnResolution(const pntPlaneFormat_t& plane, const pntFormat_t& format) {
+    return (plane.xRes && plane.xRes != format.xRes) || (plane.yRes && plane.yRes != format.yRes);
+}
+
+// Whether compositing finds a whole sample for each device pixel in the planes.
+bool holdsMixtures(const pntFormat_t& format) {
+    return std::all_of(format.planes, format.planes + format.planeCount, [&](const auto& plane) {
+        return plane.flags & pntPlaneTag || (!plane.isPacked() && !hasOwnResolution(plane, format));
+    });
+}
+
+// A mask of bits within a rectangle, for planes that have a resolution of their own. Each of their
+// pixels takes the bit of one device pixel, the same whatever the rectangle: shapes that share an
+// edge leave no hole between them.
+class ScaledMask {
+  public:
+    ScaledMask(const pntBitmap& target, const pntBitmap& mask, const cmnRectInt& rect)
+        : target_(target), mask_(mask), rect_(rect), bits_(*mask.format, cmnRectInt{}) {}
+
+    // For the rectangle in a plane's pixels, where that is not empty. Valid until the next call.
+    pntCover_t coverFor(uint32_t index) {
+        const pntPlaneFormat_t& plane = target_.format->planes[index];
+        const cmnRectInt area = target_.toPlane(
+            index, cmnRectIntersectTo(cmnRectIntersectTo(rect_, mask_.rect()), target_.rect()));
+        if (!made_ || made_->xRes != plane.xRes || made_->yRes != plane.yRes)
+            make(plane, area);
+        made_ = &plane;
+        const cmnRectInt whole = target_.toPlane(index, rect_);
+        return {&bits_.planes[0], whole.x0 - area.x0, whole.y0 - area.y0};
+    }
+
+  private:
+    // The last device pixel that begins before the middle of a plane's pixel. pntBitmap::toPlane()
+    // counts the plane's pixel to a rectangle exactly when that holds this one.
+    static int64_t devicePixel(int64_t pixel, int64_t planeRes, int64_t deviceRes) {
+        return planeRes ? ((2 * pixel + 1) * deviceRes - 1) / (2 * planeRes) : pixel;
+    }
+
+    void make(const pntPlaneFormat_t& plane, const cmnRectInt& area) {
+        bits_.resize(static_cast<uint32_t>(std::max(area.x1 - area.x0, 0)),
+                     static_cast<uint32_t>(std::max(area.y1 - area.y0, 0)));
+        const pntPlane_t& from = mask_.planes[0];
+        pntPlane_t& to = bits_.planes[0];
+        if (from.isBlack() || cmnRectIsEmpty(area)) {
+            to.setBlack();
+            return;
+        }
+        bits_.beginWrite();
+        std::vector<int64_t> columns;
+        for (int32_t x = area.x0; x < area.x1; ++x)
+            columns.push_back(devicePixel(x, plane.xRes, target_.format->xRes) + target_.x -
+                              mask_.x);
+        for (int32_t y = 0; y < to.height; ++y) {
+            const int64_t row =
+                devicePixel(area.y0 + y, plane.yRes, target_.format->yRes) + target_.y - mask_.y;
+            const uint8_t* source = from.data + row * static_cast<int64_t>(from.stride);
+            uint8_t* bits = to.data + y * static_cast<int64_t>(to.stride);
+            for (size_t x = 0; x < columns.size(); ++x) {
+                if (source[columns[x] >> 3] & 128 >> (columns[x] & 7))
+                    bits[x >> 3] = static_cast<uint8_t>(bits[x >> 3] | 128 >> (x & 7));
+            }
+        }
+    }
+
+    const pntBitmap& target_;
+    const pntBitmap& mask_;
+    const cmnRectInt rect_;
+    pntBitmapFeral bits_;
+    const pntPlaneFormat_t* made_ = nullptr;  // has the resolution of the bits
+};
+
 // One call of fillTexture, cut to the area that all bitmaps cover.
 struct Fill {
     pntBitmap& target;
@@ -210,7 +283,7 @@ struct Fill {
     Source<Sample> source(const pntPlane_t& plane, const pntPlaneFormat_t& format, pntPoint_t from,
                           uint32_t samples) const {
         if (plane.isUniform())
-            return {{}, reinterpret_cast<const Sample*>(plane.fillValue(format))};
+            return {{}, reinterpret_cast<const Sample*>(plane.pixelSource(format))};
         const pntRows_t<const Sample> rows{reinterpret_cast<const Sample*>(plane.data),
                                            static_cast<int64_t>(plane.stride)};
         return {movedBy(rows, int64_t{from.x} * samples, from.y), nullptr};
@@ -282,40 +355,32 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
                            const cmnRectInt& r) {
     if (givenMask.planes[0].isWhite())
         return;
-    const auto takesRuns = [&](uint32_t i) {
-        const pntPlaneFormat_t& own = format->planes[i];
-        return texture.planes[i].fillsRuns(own) && (!own.xRes || own.xRes == format->xRes) &&
-               (!own.yRes || own.yRes == format->yRes);
-    };
     bool inRuns = true;
-    for (uint32_t i = 0; i < format->planeCount; ++i)
-        inRuns = inRuns && takesRuns(i);
+    for (uint32_t i = 0; i < format->planeCount; ++i) {
+        const pntPlaneFormat_t& own = format->planes[i];
+        inRuns = inRuns && texture.planes[i].fillsRuns(own) && !hasOwnResolution(own, *format);
+    }
     const MaskOfBits bits(givenMask, inRuns);
     const pntBitmap& mask = bits.get();
     const pntPoint_t at = offset(r, mask);
 
-    // The mask in the resolution of the planes that have not that of the bitmap.
-    pntBitmapFeral scaled(*mask.format, cmnRectInt{});
+    ScaledMask scaled(*this, mask, r);
     for (uint32_t i = 0; i < format->planeCount; ++i) {
         const pntPlane_t& source = texture.planes[i];
-        if (source.isEmpty() || planes[i].flags & pntPlaneAbsent)
-            continue;
-        const cmnRectInt area = toPlane(i, r);
-        pntCover_t cover{&mask.planes[0], at.x, at.y};
         const pntPlaneFormat_t& planeFormat = format->planes[i];
-        if ((planeFormat.xRes && planeFormat.xRes != format->xRes) ||
-            (planeFormat.yRes && planeFormat.yRes != format->yRes)) {
-            const cmnRectInt size{0, 0, area.x1 - area.x0, area.y1 - area.y0};
-            if (cmnRectIsEmpty(size))
-                continue;
-            if (scaled.rect() != size) {
-                scaled.resize(static_cast<uint32_t>(size.x1), static_cast<uint32_t>(size.y1));
-                scaled.copyRect(mask, r, size, pntRopCopy);
-            }
-            cover = {&scaled.planes[0], 0, 0};
+        const cmnRectInt area = toPlane(i, r);
+        if (source.isEmpty() || planes[i].flags & pntPlaneAbsent || cmnRectIsEmpty(area))
+            continue;
+        pntCover_t cover{&mask.planes[0], at.x, at.y};
+        pntPoint_t phase{texture.x, texture.y};
+        if (hasOwnResolution(planeFormat, *format)) {
+            cover = scaled.coverFor(i);
+            // A pattern counts the plane's pixels from where it begins.
+            const cmnRectInt pattern = toPlane(i, {r.x0 - texture.x, r.y0 - texture.y, r.x1, r.y1});
+            phase = {area.x0 - pattern.x0, area.y0 - pattern.y0};
         }
         if (source.isUniform())
-            planes[i].fill(planeFormat, source, area, {texture.x, texture.y}, cover);
+            planes[i].fillSolid(planeFormat, source, area, phase, cover);
         else
             planes[i].copy(planeFormat, source, area, cover);
         planes[i].flags |= source.flags & pntPlanePremultiplied;
@@ -323,38 +388,6 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
 }
 
 // ---------------------------------------------------------------------------------- compositing
-
-// Planes of a few bits hold no mixtures. There, of every eight by eight pixels of the page, as many
-// are replaced as the opacity tells: the mask without the others.
-static void thinOut(pntBitmap& mask, float opacity, const pntBitmap* opacityMask) {
-    std::optional<pntMatchingAlpha> weights;
-    if (opacityMask)
-        weights.emplace(opacityMask->planes[0], opacityMask->format->planes[0], 8);
-    const bool uniform = !weights || weights->plane().isUniform();
-    if (weights && uniform)
-        opacity *= static_cast<float>(weights->value()) / 255;
-    const cmnRectInt area = mask.rect();
-    const auto chosen = [](uint32_t x, uint32_t y) {  // 0 to 63, neighbours far apart
-        uint32_t order = 0;
-        for (int bit = 0; bit < 3; ++bit)
-            order = order << 2 | ((x ^ y) >> bit & 1) << 1 | (y >> bit & 1);
-        return order;
-    };
-    mask.beginWrite();
-    for (int32_t y = area.y0; y < area.y1; ++y) {
-        uint8_t* bits = mask.planes[0].data + (y - area.y0) * mask.planes[0].stride;
-        const uint8_t* row =
-            uniform ? nullptr
-                    : weights->plane().data + (y - opacityMask->y) * weights->plane().stride;
-        for (int32_t x = area.x0; x < area.x1; ++x) {
-            const float weight = row ? opacity * row[x - opacityMask->x] / 255 : opacity;
-            const auto order = chosen(static_cast<uint32_t>(x), static_cast<uint32_t>(y));
-            const int32_t at = x - area.x0;
-            if (weight * 64 < static_cast<float>(order) + 0.5f)
-                bits[at >> 3] = static_cast<uint8_t>(bits[at >> 3] & ~(128 >> (at & 7)));
-        }
-    }
-}
 
 void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture,
                             const cmnRectInt& r, float opacity, const pntBitmap* opacityMask) {
@@ -386,13 +419,9 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
     }
     if (cmnRectIsEmpty(area))
         return;
-    if (format->planes[0].isPacked()) {
-        pntBitmapFeral thinned(*givenMask.format, area);
-        thinned.alloc();
-        thinned.copyRect(bits.get(), area, area, pntRopCopy);
-        thinOut(thinned, opacity, opacityMask);
-        stencilAny(thinned, texture, r);
-        return;
+    if (!holdsMixtures(*format)) {
+        cmnErrorLog::Add(7, 4, cmnRecordAndThrow, "pntBitmap::fillTexture",
+                         "Planes of format %u can't be drawn with an opacity", format->id);
     }
     std::optional<pntMatchingAlpha> weights;
     if (opacityMask) {
@@ -428,8 +457,8 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
             const pntPoint_t at = offset(r, mask);
             const pntCover_t cover{&mask.planes[0], at.x, at.y};
             if (source.isUniform())
-                planes[tag].fill(format->planes[tag], source, toPlane(index, r),
-                                 {texture.x, texture.y}, cover);
+                planes[tag].fillSolid(format->planes[tag], source, toPlane(index, r),
+                                      {texture.x, texture.y}, cover);
             else
                 planes[tag].copy(format->planes[tag], source, toPlane(index, r), cover);
         }

@@ -3,7 +3,6 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -11,6 +10,7 @@
 #include "bitmap/band.h"
 #include "bitmap/test_formats.h"
 #include "device/imo.h"
+#include "foundation/failure.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ double sampleAt(const pntBitmap& bitmap, uint32_t plane, int32_t x, int32_t y, u
     const bool wide = format.bits / format.channels == 16;
     const uint8_t* pixel = p.data + y * p.stride + x * format.bits / 8;
     if (p.isUniform())
-        pixel = p.fillValue(format);
+        pixel = p.pixelSource(format);
     if (!wide)
         return pixel[channel] / 255.0;
     const int value = pixel[2 * channel] | pixel[2 * channel + 1] << 8;
@@ -339,27 +339,49 @@ TEST_CASE("Runs of a mask are painted as its bits are") {
     }
 }
 
-TEST_CASE("In planes of one bit an opacity is the share of the pixels that are drawn") {
+TEST_CASE("Planes that hold no mixtures refuse an opacity") {
+    pntFormat_t halved = testFormat(102, {testPlane(8, 1, pntPlaneBlackOnes)});
+    halved.planes[0].xRes = halved.planes[0].yRes = 300;
     const cmnRectInt page{3, 5, 67, 69};
-    pntBitmapFeral mask(kMaskFormat, page), texture(kCmyk, page), opacityMask(kAlpha8, page);
-    mask.planes[0].setBlack();
-    texture.planes[3].setBlack();
-    const uint8_t half[24] = {128};
-    opacityMask.planes[0].setSolid(half);
-    const auto inked = [&](float opacity, const pntBitmap* weights) {
-        pntBitmapFeral band(kCmyk, page);
+    for (const pntFormat_t& format : {kCmyk, halved}) {
+        pntBitmapFeral band(format, page), mask(kMaskFormat, page), texture(format, page);
         band.alloc();
         band.clear();
-        band.fillTexture(mask, texture, page, opacity, weights);
-        band.settle();
-        int count = 0;
-        for (uint64_t i = 0; i < band.planes[3].memorySize(); ++i)
-            count += std::popcount(band.planes[3].data[i]);
-        return count;
-    };
-    CHECK(inked(0.25f, nullptr) == 1024);
-    CHECK(inked(1.0f, &opacityMask) == 2048);
-    CHECK(inked(1.0f, nullptr) == 4096);
+        mask.planes[0].setBlack();
+        texture.planes[0].setBlack();
+        CHECK_THROWS_AS(band.fillTexture(mask, texture, page, 0.25f), cmnException);
+        CHECK_FALSE(band.isDirty());
+        band.fillTexture(mask, texture, page, 1.0f);
+        CHECK(band.isDirty());
+    }
+}
+
+TEST_CASE("A plane with a resolution of its own gets the same pixels however a mask is cut up") {
+    const cmnRectInt page{7, 11, 67, 47};
+    pntBitmapFeral mask(kMaskFormat, page);
+    mask.alloc();
+    makeMask(mask);
+    for (const uint32_t resolution : {150, 200, 300, 400, 1200}) {
+        CAPTURE(resolution);
+        pntFormat_t format = testFormat(102, {testPlane(8, 1, pntPlaneBlackOnes)});
+        format.planes[0].xRes = format.planes[0].yRes = resolution;
+        pntBitmapFeral texture(format, page);
+        texture.planes[0].setBlack();
+        const auto inPieces = [&](int32_t width, int32_t height) {
+            pntBitmapFeral band(format, page);
+            band.alloc();
+            band.clear();
+            for (int32_t y = page.y0; y < page.y1; y += height)
+                for (int32_t x = page.x0; x < page.x1; x += width)
+                    band.stencilAny(mask, texture, {x, y, x + width, y + height});
+            const pntPlane_t& plane = band.planes[0];
+            return std::vector<uint8_t>(plane.data, plane.data + plane.memorySize());
+        };
+        const std::vector<uint8_t> whole = inPieces(60, 36);
+        CHECK(std::count(whole.begin(), whole.end(), 255) > 0);
+        CHECK((inPieces(7, 5) == whole));
+        CHECK((inPieces(1, 3) == whole));
+    }
 }
 
 TEST_CASE("Planes of lower resolution are stencilled through a scaled mask") {

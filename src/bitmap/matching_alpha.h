@@ -26,7 +26,7 @@ class pntMatchingAlpha {
     const pntPlaneFormat_t& format() const { return format_; }
     // Of a uniform plane.
     uint32_t value() const {
-        const uint8_t* bytes = plane_->fillValue(format_);
+        const uint8_t* bytes = plane_->pixelSource(format_);
         return format_.bits == 16 ? bytes[0] | bytes[1] << 8 : bytes[0];
     }
 

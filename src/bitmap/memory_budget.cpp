@@ -1,13 +1,15 @@
 #include "bitmap/memory_budget.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "foundation/failure.h"
 #include "foundation/memory.h"
 
 // Every block stands in one ring of the manager: that of its priority while it has data, the one of
 // locked blocks, or the one of blocks without data. New entries go to the front, and purging takes
-// from the front. `used_` counts the bytes of all blocks with data.
+// from the front. `used_` counts the bytes of all blocks with data, but for the one that is aside,
+// which stands among the locked ones.
 
 void pntMemLink::unlink() {
     prev->next = next;
@@ -35,6 +37,16 @@ void pntMemMgr::purge(uint64_t request) {
     }
 }
 
+uint64_t pntMemMgr::obtainable() const {
+    uint64_t inUse = used_;
+    for (uint32_t priority = kUnusedPriority; priority < kPriorities; ++priority) {
+        const pntMemLink& bucket = buckets_[priority];
+        for (const pntMemLink* link = bucket.next; link != &bucket; link = link->next)
+            inUse -= static_cast<const pntMemBlk*>(link)->size();
+    }
+    return inUse < limit_ ? limit_ - inUse : 0;
+}
+
 pntMemBlk::pntMemBlk(pntMemUser& owner, uint8_t priority) : owner_(owner), priority_(priority) {
     place();
 }
@@ -46,20 +58,30 @@ pntMemBlk::~pntMemBlk() {
 
 void pntMemBlk::place() {
     pntMemMgr& manager = owner_.manager;
-    pntMemLink& ring = !data_    ? manager.unloaded_
-                       : locked_ ? manager.locked_
-                                 : manager.buckets_[priority_];
+    pntMemLink& ring = !resident_             ? manager.unloaded_
+                       : locked_ || isAside() ? manager.locked_
+                                              : manager.buckets_[priority_];
     ring.pushFront(*this);
+}
+
+void pntMemBlk::allocateNotify() {
+    data_ = static_cast<uint8_t*>(ImxMemAlloc(std::max<uint64_t>(size_, 1)));
+    if (!data_)
+        cmnErrorLog::Add(4, 5, cmnRecordAndThrow, "pntMemBlk::allocateNotify",
+                         "Unable to allocate memory for data block");
+}
+
+void pntMemBlk::freeData() {
+    ImxMemFree(data_);
+    data_ = nullptr;
 }
 
 void pntMemBlk::allocate() {
     if (size_ == 0)
         size_ = dataSize();
     owner_.manager.purge(size_);
-    data_ = static_cast<uint8_t*>(ImxMemAlloc(std::max<uint64_t>(size_, 1)));
-    if (!data_)
-        cmnErrorLog::Add(4, 5, cmnRecordAndThrow, "pntMemBlk::allocateNotify",
-                         "Unable to allocate memory for data block");
+    allocateNotify();
+    resident_ = true;
     owner_.manager.used_ += size_;
     place();
 }
@@ -67,7 +89,7 @@ void pntMemBlk::allocate() {
 void pntMemBlk::load() {
     if (loaded_)
         return;
-    if (!data_)
+    if (!resident_)
         allocate();
     loadNotify();
     loaded_ = true;
@@ -82,12 +104,14 @@ void pntMemBlk::forget() {
 }
 
 void pntMemBlk::release() {
-    if (!data_)
+    if (!resident_)
         return;
-    ImxMemFree(data_);
-    data_ = nullptr;
-    loaded_ = locked_ = false;
-    owner_.manager.used_ -= size_;
+    freeData();
+    resident_ = loaded_ = locked_ = false;
+    if (isAside())
+        owner_.manager.aside_ = nullptr;
+    else
+        owner_.manager.used_ -= size_;
     place();
 }
 
@@ -111,10 +135,25 @@ void pntMemBlk::unlock() {
     place();
 }
 
+void pntMemBlk::setAside() {
+    if (isAside())
+        return;
+    load();
+    pntMemMgr& manager = owner_.manager;
+    pntMemBlk* const former = std::exchange(manager.aside_, this);
+    manager.used_ -= size_;
+    place();
+    if (!former)
+        return;
+    manager.used_ += former->size_;
+    former->place();
+    manager.purge(0);
+}
+
 void pntMemBlk::setPriority(uint32_t priority) {
     if (priority == priority_)
         return;
     priority_ = static_cast<uint16_t>(std::min(priority, pntMemMgr::kPriorities - 1));
-    if (data_ && !locked_)
+    if (resident_ && !locked_)
         place();
 }

@@ -23,12 +23,17 @@ struct pntMemLink {
 // even when not enough could be freed. One thread; outlives its blocks.
 class pntMemMgr {
   public:
+    // Blocks of this priority and above belong to what no page uses.
+    static constexpr uint32_t kUnusedPriority = 512;
+
     explicit pntMemMgr(uint64_t limit) : limit_(limit) {}
 
     uint64_t limit() const { return limit_; }
     uint64_t used() const { return used_; }
     // What is left of the limit.
     uint64_t available() const { return used_ < limit_ ? limit_ - used_ : 0; }
+    // The same once all that no page uses has gone.
+    uint64_t obtainable() const;
 
     // Frees until `request` bytes more fit, or nothing more can go: the highest priority number
     // first, of equal ones the block used last; never priority 0. A request of the limit frees all.
@@ -43,6 +48,7 @@ class pntMemMgr {
     pntMemLink buckets_[kPriorities];  // blocks with data that are not locked
     pntMemLink locked_;
     pntMemLink unloaded_;
+    pntMemBlk* aside_ = nullptr;
 };
 
 // Whoever has blocks.
@@ -77,6 +83,10 @@ class pntMemBlk : private pntMemLink {
     // Loads, and keeps the data until unlock(). One unlock() undoes any number of locks.
     void lock();
     void unlock();
+    // Loads, and puts the block beside the budget, where it neither counts nor is taken. There is
+    // room for one: the block that stood there counts again, which may free it or others. For a
+    // decoder, whose memory may be more than the limit and is dear to fill.
+    void setAside();
 
     // 16-byte aligned; null while there is none.
     uint8_t* data() const { return data_; }
@@ -87,6 +97,9 @@ class pntMemBlk : private pntMemLink {
     pntMemUser& owner() const { return owner_; }
 
   protected:
+    // Get and give back the data. A block that stands for memory which another holds replaces both.
+    virtual void allocateNotify();
+    virtual void freeData();
     // Fills data() after an allocation, and again after forget().
     virtual void loadNotify() {}
     // Releases whatever refers to data().
@@ -96,7 +109,7 @@ class pntMemBlk : private pntMemLink {
 
     // The content is void, the memory stays: the next load only fills it.
     void forget();
-    void setSize(uint64_t size) { size_ = size; }  // while there is no data
+    void setSize(uint64_t size) { size_ = size; }  // while there is no data, or it is aside
     void setPriority(uint32_t priority);           // 0 to 767
 
   private:
@@ -104,11 +117,13 @@ class pntMemBlk : private pntMemLink {
     void allocate();
     void release();
     void place();  // into the list of its state
+    bool isAside() const { return owner_.manager.aside_ == this; }
 
     pntMemUser& owner_;
     uint8_t* data_ = nullptr;
     uint64_t size_ = 0;
     uint16_t priority_;
+    bool resident_ = false;  // it has data
     bool loaded_ = false;
     bool locked_ = false;
 };

@@ -76,7 +76,7 @@ void pntPlane_t::freeLocalStorage() {
     flags &= ~pntPlaneOwn;
 }
 
-const uint8_t* pntPlane_t::fillValue(const pntPlaneFormat_t& format) const {
+const uint8_t* pntPlane_t::pixelSource(const pntPlaneFormat_t& format) const {
     if (isWhite()) {
         return format.flags & pntPlaneWhiteValue  ? format.white.samples
                : format.flags & pntPlaneWhiteOnes ? kOnes.bytes
@@ -97,7 +97,7 @@ void pntPlane_t::erase(const pntPlaneFormat_t& format) {
         return;
     pntPlane_t white;
     white.setWhite();
-    const uint8_t* value = white.fillValue(format);
+    const uint8_t* value = white.pixelSource(format);
     if (!(flags & pntPlaneForeign)) {
         // With the ends of the rows, which go to the device, too.
         std::memset(data, value[0], memorySize());
@@ -110,7 +110,7 @@ void pntPlane_t::erase(const pntPlaneFormat_t& format) {
 void pntPlane_t::eraseColour(const pntPlaneFormat_t& format) {
     pntPlane_t none;
     none.setSolid(noColour(format));
-    fill(format, none, {0, 0, width, height}, {});
+    fillSolid(format, none, {0, 0, width, height}, {});
 }
 
 void pntPlane_t::prepare(const pntPlaneFormat_t& format, const cmnRectInt& rect) {
@@ -123,20 +123,20 @@ void pntPlane_t::prepare(const pntPlaneFormat_t& format, const cmnRectInt& rect)
     }
     const bool stale = isBlack() || isSolid() || (isWhite() && writes != 0);
     if (stale)
-        paintOutside(format, rect, fillValue(format));
+        paintOutside(format, rect, pixelSource(format));
     flags &= ~kStates;
 }
 
 void pntPlane_t::clearRect(const pntPlaneFormat_t& format, const cmnRectInt& rect) {
     pntPlane_t black;
     black.setBlack();
-    fill(format, black, rect, {});
+    fillSolid(format, black, rect, {});
 }
 
 void pntPlane_t::fillRect(const pntPlaneFormat_t& format, const cmnRectInt& rect) {
     pntPlane_t white;
     white.setWhite();
-    fill(format, white, rect, {});
+    fillSolid(format, white, rect, {});
 }
 
 // The four strips around a rectangle.

@@ -65,7 +65,7 @@ struct pntPlane_t {
     int32_t height = 0;
     uint32_t writes = 0;  // drawing operations since the plane was erased; 0 = its memory is white
     const cmnColorPalette* palette = nullptr;
-    // With pntPlaneSolid: one pixel, or a byte full of packed ones.
+    // With pntPlaneSolid: one pixel, or a byte full of packed ones, the first in its top bits.
     alignas(8) uint8_t solid[24] = {};
 
     bool isWhite() const {
@@ -101,7 +101,7 @@ struct pntPlane_t {
     // this first, and counts a write; whoever hands the memory to others, too.
     void settle(const pntPlaneFormat_t& format) { prepare(format, {}); }
     // The pixel that a uniform plane stands for; of any other its first one. 24 bytes.
-    const uint8_t* fillValue(const pntPlaneFormat_t& format) const;
+    const uint8_t* pixelSource(const pntPlaneFormat_t& format) const;
 
     // In black and in white.
     void clearRect(const pntPlaneFormat_t& format, const cmnRectInt& rect);
@@ -111,9 +111,9 @@ struct pntPlane_t {
 
     // From a uniform source. `phase` is the pixel of a tile on the rectangle's corner; the tile
     // repeats without end.
-    void fill(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,
-              pntPoint_t phase, const pntCover_t& cover = {});
-    // Whether fill() takes masks of runs when this is the source: one colour, in whole bytes.
+    void fillSolid(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,
+                   pntPoint_t phase, const pntCover_t& cover = {});
+    // Whether fillSolid() takes masks of runs when this is the source: one colour, in whole bytes.
     bool fillsRuns(const pntPlaneFormat_t& format) const;
     // From a source with pixels of the same depth, its pixel (0, 0) on the rectangle's corner.
     void copy(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,

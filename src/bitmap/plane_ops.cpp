@@ -7,6 +7,7 @@
 #include "bitmap/kernels/run_blit.h"
 #include "bitmap/kernels/stretch_blit.h"
 #include "bitmap/plane.h"
+#include "foundation/failure.h"
 
 // Fills, copies and raster operations of planes: the choice of a pixel kernel by depth, source and
 // mask, after a rectangle has been cut to what all of them cover.
@@ -89,24 +90,6 @@ int32_t modulo(int64_t value, int32_t size) {
 
 // ------------------------------------------------------------------------------- packed planes
 
-void paintPacked(const pntSurface_t& plane, const cmnRectInt& rect, uint8_t pixels,
-                 const pntCover_t& cover) {
-    static const pntPackedRect kSet[] = {pntPackedRectSet1, pntPackedRectSet2, pntPackedRectSet3,
-                                         pntPackedRectSet4};
-    static const pntPackedRect kClear[] = {pntPackedRectClear1, pntPackedRectClear2,
-                                           pntPackedRectClear3, pntPackedRectClear4};
-    if (!cover.mask && (pixels == 0 || pixels == 0xFF)) {
-        const auto kernel = (pixels ? kSet : kClear)[plane.bpp - 1];
-        kernel(plane.data, plane.stride, kernelRect(rect));
-        return;
-    }
-    pntSurface_t word{};
-    word.stride = static_cast<int64_t>(pixels * 0x01010101u);
-    pntPackedBltMasked(plane, maskSurface(cover, rect), word, 0, 0, false, 0, 0, false,
-                       static_cast<uint32_t>(rect.x0), static_cast<uint32_t>(rect.y0),
-                       static_cast<uint32_t>(cover.x));
-}
-
 // The last word of a tile's row must go on with the row's beginning, which its maker may not have
 // seen to: these rows do.
 class FilledTile {
@@ -159,6 +142,39 @@ void tilePacked(const pntSurface_t& plane, const pntPlane_t& tile, const cmnRect
     // A narrow tile counts as the widest multiple of it that a word holds.
     const int32_t repeated = rowBits < 32 ? static_cast<int32_t>(32 / rowBits) : 1;
     run(filled.data(), filled.stride(), tile.width * repeated);
+}
+
+// `pixels` is a byte full of them.
+void paintPacked(const pntSurface_t& plane, const cmnRectInt& rect, uint8_t pixels,
+                 const pntCover_t& cover) {
+    static const pntPackedRect kSet[] = {pntPackedRectSet1, pntPackedRectSet2, pntPackedRectSet3,
+                                         pntPackedRectSet4};
+    static const pntPackedRect kClear[] = {pntPackedRectClear1, pntPackedRectClear2,
+                                           pntPackedRectClear3, pntPackedRectClear4};
+    if (plane.bpp == 0)
+        return;
+    if (plane.bpp > std::size(kSet)) {
+        cmnErrorLog::Add(7, 4, cmnRecordAndThrow, "pntBitmap::Plane_t::fillSolid",
+                         "Unsupported bit depth: %i.", plane.bpp);
+    }
+    uint32_t word = pixels * 0x01010101u;
+    if (!cover.mask && (pixels == 0 || pixels == 0xFF)) {
+        const auto kernel = (pixels ? kSet : kClear)[plane.bpp - 1];
+        kernel(plane.data, plane.stride, kernelRect(rect));
+    } else if (plane.bpp == 3) {
+        // Such pixels don't repeat from word to word: the first one is a tile.
+        pntPlane_t tile;
+        tile.data = reinterpret_cast<uint8_t*>(&word);
+        tile.stride = sizeof word;
+        tile.width = tile.height = 1;
+        tilePacked(plane, tile, rect, {}, cover);
+    } else {
+        pntSurface_t constant{};
+        constant.stride = word;
+        pntPackedBltMasked(plane, maskSurface(cover, rect), constant, 0, 0, false, 0, 0, false,
+                           static_cast<uint32_t>(rect.x0), static_cast<uint32_t>(rect.y0),
+                           static_cast<uint32_t>(cover.x));
+    }
 }
 
 void copyPacked(const pntSurface_t& plane, const pntSurface_t& source, const cmnRectInt& rect,
@@ -215,8 +231,8 @@ void eachPixel(const pntSurface_t& plane, const cmnRectInt& rect, const pntCover
     }
 }
 
-void paintBytes(const pntSurface_t& plane, const cmnRectInt& rect, const uint8_t* value,
-                const pntCover_t& cover) {
+void rectFill(const pntSurface_t& plane, const cmnRectInt& rect, const uint8_t* value,
+              const pntCover_t& cover) {
     const ByteKernels* kernels = byteKernels(plane.bpp);
     if (!kernels) {
         eachPixel(plane, rect, cover, [value](int32_t, int32_t) { return value; });
@@ -260,7 +276,7 @@ enum class Bits { Zeros, Ones, Mixed };
 Bits bitsOf(const pntPlane_t& plane, const pntPlaneFormat_t& format) {
     if (!plane.isWhite() && !plane.isBlack() && !plane.isSolid())
         return Bits::Mixed;
-    const uint8_t* value = plane.fillValue(format);
+    const uint8_t* value = plane.pixelSource(format);
     const uint8_t* end = value + std::max(format.storedBits() / 8, 1u);
     if (std::all_of(value, end, [](uint8_t byte) { return byte == 0; }))
         return Bits::Zeros;
@@ -307,8 +323,14 @@ Outcome fromDestination(Bits destination, uint32_t rop) {
 
 // A source plane of one colour, as a single pixel that is stretched.
 pntSurface_t onePixel(const pntPlane_t& plane, const pntPlaneFormat_t& format) {
-    return {
-        const_cast<uint8_t*>(plane.fillValue(format)), 4, 0, 0, 1, 1, format.storedBits(), nullptr};
+    return {const_cast<uint8_t*>(plane.pixelSource(format)),
+            4,
+            0,
+            0,
+            1,
+            1,
+            format.storedBits(),
+            nullptr};
 }
 
 bool sameSize(const cmnRectInt& a, const cmnRectInt& b) {
@@ -343,15 +365,15 @@ void pntPlane_t::paint(const pntPlaneFormat_t& format, const cmnRectInt& rect, c
     if (format.isPacked())
         paintPacked(plane, rect, value[0], cover);
     else
-        paintBytes(plane, rect, value, cover);
+        rectFill(plane, rect, value, cover);
 }
 
 bool pntPlane_t::fillsRuns(const pntPlaneFormat_t& format) const {
     return (isWhite() || isBlack() || isSolid()) && byteKernels(format.storedBits());
 }
 
-void pntPlane_t::fill(const pntPlaneFormat_t& format, const pntPlane_t& source,
-                      const cmnRectInt& rect, pntPoint_t phase, const pntCover_t& cover) {
+void pntPlane_t::fillSolid(const pntPlaneFormat_t& format, const pntPlane_t& source,
+                           const cmnRectInt& rect, pntPoint_t phase, const pntCover_t& cover) {
     const bool stillWhite = isWhite() || (writes == 0 && !isUniform() && data);
     if ((flags & (pntPlaneRuns | pntPlaneAbsent)) || (source.isWhite() && stillWhite))
         return;
@@ -374,7 +396,7 @@ void pntPlane_t::fill(const pntPlaneFormat_t& format, const pntPlane_t& source,
     if (format.isPacked() && !oneColour) {
         tilePacked(surfaceOf(*this, format), source, area.rect,
                    {phase.x + area.moved.x, phase.y + area.moved.y}, area.cover);
-    } else if (const uint8_t* value = source.fillValue(format)) {
+    } else if (const uint8_t* value = source.pixelSource(format)) {
         paint(format, area.rect, value, area.cover);
     }
     if (!source.isWhite())
@@ -406,7 +428,7 @@ void pntPlane_t::ropPlane(const pntPlaneFormat_t& format, const pntPlane_t& sour
         return;
     const bool oneColour = source.isWhite() || source.isBlack() || source.isSolid();
     if (source.isUniform() && !oneColour) {
-        fill(format, source, rect, {sourceRect.x0, sourceRect.y0});
+        fillSolid(format, source, rect, {sourceRect.x0, sourceRect.y0});
         return;
     }
     cmnRectInt from = sourceRect;
@@ -460,7 +482,7 @@ void pntPlane_t::fillBits(const pntPlaneFormat_t& format, const cmnRectInt& rect
         writes = std::max(writes, 1u);
         return;
     }
-    fill(format, colour, rect, {});
+    fillSolid(format, colour, rect, {});
 }
 
 void pntPlane_t::ropBlt(const pntPlaneFormat_t& format, const pntPlane_t& source,

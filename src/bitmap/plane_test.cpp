@@ -69,7 +69,7 @@ struct Model {
     uint64_t colour(bool white) const {
         pntPlane_t one;
         white ? one.setWhite() : one.setBlack();
-        return valueOf(one.fillValue(format));
+        return valueOf(one.pixelSource(format));
     }
     uint64_t get(int32_t x, int32_t y) const {
         uint64_t value = 0;
@@ -90,7 +90,9 @@ struct Model {
             plane.setBlack();
         if (state == 2) {
             uint8_t byte = static_cast<uint8_t>(dice());
-            if (format.bits < 8)  // like pixels
+            if (format.bits == 3)  // like pixels
+                byte = static_cast<uint8_t>(byte % 8 * 0b001001001 >> 1);
+            else if (format.bits < 8)
                 byte = static_cast<uint8_t>(format.bits == 4 ? byte % 16 * 17 : byte % 2 * 255);
             plane.setSolid(std::vector<uint8_t>(24, byte).data(), 24);
         }
@@ -196,7 +198,7 @@ const char* step(Model& target) {
             while (!source.plane.isUniform())
                 source.chooseState();
             const bool solid = source.plane.isSolid(), white = source.plane.isWhite();
-            plane.fill(target.format, source.plane, rect, {}, cover);
+            plane.fillSolid(target.format, source.plane, rect, {}, cover);
             target.draw(rect, [&](uint64_t& p, int x, int y) {
                 if (covered(x, y))
                     p = solid ? source.solidValue() : target.colour(white);
@@ -218,7 +220,7 @@ const char* step(Model& target) {
             source.width = width;
             source.height = height;
             const pntPoint_t phase{rolled(-100, 100), rolled(-9, 9)};
-            plane.fill(target.format, source, rect, phase, cover);
+            plane.fillSolid(target.format, source, rect, phase, cover);
             target.draw(rect, [&](uint64_t& p, int x, int y) {
                 const int tx = (x - rect.x0 + phase.x) % width,
                           ty = (y - rect.y0 + phase.y) % height;

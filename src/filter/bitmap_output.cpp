@@ -1,13 +1,13 @@
-// The files are those of Windows bitmaps: a header of 14 bytes, one of 40, and the rows from top to
-// bottom (which a negative height tells), each filled up to 32 bits. That is how the rows of a band
-// lie in memory, so that a side goes into its file band by band as it is drawn.
+// The files are Windows bitmaps with the rows from top to bottom, each filled up to 32 bits. That
+// is how the rows of a band lie in memory, so that a side goes into its file band by band as it is
+// drawn.
 
 #include "filter/bitmap_output.h"
 
-#include <array>
 #include <vector>
 
 #include "bitmap/band.h"
+#include "bitmap/bmp_file.h"
 #include "config/config.h"
 #include "filter/media_format.h"
 #include "foundation/failure.h"
@@ -16,8 +16,6 @@
 #include "raster/texture.h"
 
 namespace {
-
-constexpr uint32_t kHeaders = 54;
 
 template <class... Args>
 void report(uint32_t code, std::string_view text, const Args&... args) {
@@ -50,35 +48,16 @@ rovOutBmp::~rovOutBmp() {
 // ------------------------------------------------------------------------------------ the file
 
 bool rovOutBmp::openFile() {
-    const uint64_t rowBytes =
-        media.colorBand.planes[0].strideOf(static_cast<uint32_t>(media.width));
-    const uint64_t bytes = rowBytes * static_cast<uint32_t>(media.height);
+    const pntBmpHeaders headers{media.width, media.height, 24, 0, media.xRes, media.yRes};
     cmnString path(folder_);
     path.appendFormat("/job%03d.sht%02d.%d.%02d.bmp", job_, sheet_, side_, file_++);
-    if (bytes > UINT32_MAX - kHeaders) {
+    if (headers.fileSize() > UINT32_MAX) {
         report(6, "A page of %d x %d pixels is too large for a bitmap file", media.width,
                media.height);
         return fail(pntOutWriteFailure);
     }
 
-    std::array<uint8_t, kHeaders> header{'B', 'M'};
-    const auto put = [&header](size_t at, uint32_t value, uint32_t size = 4) {
-        for (uint32_t i = 0; i < size; ++i)
-            header[at + i] = static_cast<uint8_t>(value >> 8 * i);
-    };
-    const auto perMetre = [](uint32_t resolution) {
-        return static_cast<uint32_t>(resolution / 0.0254 + 0.5);
-    };
-    put(2, static_cast<uint32_t>(kHeaders + bytes));
-    put(10, kHeaders);
-    put(14, 40);
-    put(18, static_cast<uint32_t>(media.width));
-    put(22, static_cast<uint32_t>(-media.height));
-    put(26, 1, 2);
-    put(28, 24, 2);
-    put(34, static_cast<uint32_t>(bytes));
-    put(38, perMetre(media.xRes));
-    put(42, perMetre(media.yRes));
+    const auto header = headers.bytes();
     isPartial_ = stream_.open(path, cmnWrite, cmnCreateAlways, 0, nullptr);
     if (!isPartial_ || !stream_.writeAll(header.data(), header.size())) {
         report(7, "%ls: Could not write the page's bitmap; err: %d", path, stream_.error());

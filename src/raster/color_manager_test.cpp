@@ -41,7 +41,7 @@ pntColor_t wanted(uint32_t flags = pntColor8Bit) {
 }
 
 uint8_t firstSample(const pntTexture& texture) {
-    return texture.planes[0].fillValue(texture.format->planes[0])[0];
+    return texture.planes[0].pixelSource(texture.format->planes[0])[0];
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ int32_t convertPlane(ImxCmmWorld* world, const pntPlaneFormat_t& sourceFormat,
     if (source.isUniform()) {
         uint8_t pixel[sizeof plane.solid] = {};
         const IMO_BITMAP from =
-            describe(sourceFormat, 1, 1, sizeof pixel, source.fillValue(sourceFormat));
+            describe(sourceFormat, 1, 1, sizeof pixel, source.pixelSource(sourceFormat));
         IMO_BITMAP to = describe(format, 1, 1, sizeof pixel, pixel);
         const int32_t result = ImxCmmWorldApplyImageEx(world, &from, &to);
         if (result == 0)

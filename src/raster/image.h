@@ -15,6 +15,7 @@
 class pntColorMgr;
 class pntImageClrCnvrted;
 class pntImageTransformedCached;
+class pntImageWindow;
 class pntPalette;
 
 // A bitmap in memory. It is unlocked when this goes.
@@ -70,7 +71,8 @@ class pntImage : public xpsImage, public pntMemUser {
     // Of the decoded pixels. Its colour space follows the page's default profiles.
     const pntFormat_t& nativeFormat();
     bool isPremultiplied();
-    // Decoded pixels: at least those of the region, each at its place in the image.
+    // Decoded pixels: at least those of the region, each at its place in the image. Valid until the
+    // next call.
     pntLockedBitmap loadNative(const cmnRectInt& region);
     // The same in another format, with colours read in the given profile or, when null, the image's
     // own.
@@ -78,7 +80,6 @@ class pntImage : public xpsImage, public pntMemUser {
 
     uint32_t addRef(uint32_t n = 1) override;
     uint32_t release(uint32_t n = 1) override;
-    void memoryReleased(pntMemBlk& block) override;
 
   private:
     friend class pntImageTransformedCached;
@@ -94,27 +95,20 @@ class pntImage : public xpsImage, public pntMemUser {
     xpsProfile* defaultProfile() const;
     void makePalette(const xpsImageInfo& info);
 
-    uint64_t bytesOf(const cmnRectInt& rect) const;
-    cmnRectInt windowFor(const cmnRectInt& region) const;
-    bool canMoveTo(const cmnRectInt& region) const;
-    void moveWindow(int32_t top);
-    void decodeRows(int32_t end);
+    pntImageWindow& window();
     void testAlpha();
     void averageOf(const cmnRectInt& rect, pntColor_t& color);
-    void setPriorities(uint32_t native, uint32_t converted, uint32_t transformed);
+    void setUsed(bool used);
 
     pntColorMgr& colors_;
     pntFormat_t nativeFormat_;  // counts once it has planes
-    cmnRectInt whole_;          // the image; likewise
     Default default_ = Default::PageRgb;
     xpsProfile* embedded_ = nullptr;  // belongs to the package, as the next one
     xpsProfile* profile_ = nullptr;   // the embedded one when it fits the pixels
     std::unique_ptr<pntPalette> palette_;
 
-    std::unique_ptr<pntBitmapManaged> native_;  // the image or a window of it
-    int32_t decodedFrom_ = 0;                   // rows of the image that it holds
-    int32_t decodedTo_ = 0;
-    bool isAlphaTested_ = false;  // the next two are known
+    std::unique_ptr<pntImageWindow> window_;  // once pixels were asked for
+    bool isAlphaTested_ = false;              // the next two are known
     bool isPartlyTransparent_ = false;
     bool isOpaque_ = true;
 

@@ -21,6 +21,16 @@ Range shownBy(Range part, int32_t deviceSize, int32_t size, bool reversed) {
     return {at(part.first), at(part.end - 1) + 1};
 }
 
+// A plane's memory from a pixel on that begins a byte; as yet without a place and a size.
+pntSurface_t surfaceFrom(const pntPlane_t& plane, const pntPlaneFormat_t& format,
+                         pntPoint_t first = {}) {
+    pntSurface_t surface{};
+    surface.stride = static_cast<int64_t>(plane.stride);
+    surface.bpp = format.storedBits();
+    surface.data = plane.data + first.y * surface.stride + int64_t{first.x} * surface.bpp / 8;
+    return surface;
+}
+
 }  // namespace
 
 // A quarter turn takes the image's x axis down and its y axis to the left.
@@ -35,7 +45,7 @@ pntAlignedTransfer::pntAlignedTransfer(const pntImageLayout& layout)
     upsideDown_ = !m.identity && (turned_ ? m.m12 < 0 : m.m22 < 0);
 }
 
-bool pntAlignedTransfer::canDraw(const pntPlaneFormat_t& format) {
+bool pntAlignedTransfer::fastDepth(const pntPlaneFormat_t& format) {
     constexpr uint32_t kDepths[] = {1, 2, 4, 8, 16, 24, 32, 48};
     return std::find(std::begin(kDepths), std::end(kDepths), format.storedBits()) !=
            std::end(kDepths);
@@ -54,58 +64,47 @@ cmnRectInt pntAlignedTransfer::sourceOf(const cmnRectInt& part) const {
     return {columns.first, viewHeight_ - rows.end, columns.end, viewHeight_ - rows.first};
 }
 
-void pntAlignedTransfer::draw(const pntPlaneFormat_t& format, const pntPlane_t& source, int32_t x,
-                              int32_t y, const cmnRectInt& part, pntPlane_t& destination,
-                              int32_t toX, int32_t toY) const {
-    const uint32_t bits = format.storedBits();
+// Turns what a part shows of a plane, from a whole byte on, into `turned`, which gets memory of its
+// own. Answers where that lies in the turned view.
+pntPoint_t pntAlignedTransfer::turn(const pntPlaneFormat_t& format, const pntPlane_t& source,
+                                    pntPoint_t at, const cmnRectInt& part,
+                                    pntPlane_t& turned) const {
+    const cmnRectInt shown = sourceOf(part);
+    cmnRectInt area{shown.x0 - at.x, shown.y0 - at.y, shown.x1 - at.x, shown.y1 - at.y};
+    if (format.isPacked())
+        area.x0 &= ~7;
+    turned.width = area.y1 - area.y0;
+    turned.height = area.x1 - area.x0;
+    turned.getLocalStorage(format);
+    pntSurface_t piece = surfaceFrom(source, format, {area.x0, area.y0});
+    piece.width = area.x1 - area.x0;
+    piece.height = area.y1 - area.y0;
+    pntRotate(surfaceFrom(turned, format), piece, 90);
+    return {viewHeight_ - shown.y1, area.x0 + at.x};
+}
+
+void pntAlignedTransfer::draw(const pntPlaneFormat_t& format, const pntPlane_t& source,
+                              pntPoint_t at, const cmnRectInt& part, pntPlane_t& destination,
+                              pntPoint_t to) const {
     destination.settle(format);
     ++destination.writes;
-    pntSurface_t from{
-        source.data, static_cast<int64_t>(source.stride), -x, -y, viewWidth_, viewHeight_, bits,
-        nullptr};
-    pntPlane_t upright;
-    if (turned_) {
-        // The part alone, from a whole byte on.
-        cmnRectInt area = sourceOf(part);
-        area = {area.x0 - x, area.y0 - y, area.x1 - x, area.y1 - y};
-        if (bits < 8)
-            area.x0 &= ~7;
-        upright.width = area.y1 - area.y0;
-        upright.height = area.x1 - area.x0;
-        upright.getLocalStorage(format);
-        const pntSurface_t piece{source.data + area.y0 * static_cast<int64_t>(source.stride) +
-                                     int64_t{area.x0} * bits / 8,
-                                 from.stride,
-                                 0,
-                                 0,
-                                 area.x1 - area.x0,
-                                 area.y1 - area.y0,
-                                 bits,
-                                 nullptr};
-        const pntSurface_t to{upright.data, static_cast<int64_t>(upright.stride), 0, 0, 0, 0, bits,
-                              nullptr};
-        pntRotate(to, piece, 90);
-        from = {upright.data,   to.stride,   -(viewHeight_ - (area.y1 + y)),
-                -(area.x0 + x), viewHeight_, viewWidth_,
-                bits,           nullptr};
-    }
+    pntPlane_t turned;
+    if (turned_)
+        at = turn(format, source, at, part, turned);
+    pntSurface_t view = surfaceFrom(turned_ ? turned : source, format);
+    view.x = -at.x;
+    view.y = -at.y;
+    view.width = turned_ ? viewHeight_ : viewWidth_;
+    view.height = turned_ ? viewWidth_ : viewHeight_;
 
     // Columns of a mirrored blit count from the right.
-    cmnRectInt clip = part;
-    if (mirrored_) {
-        clip.x0 = width_ - part.x1;
-        clip.x1 = width_ - part.x0;
-    }
-    const pntSurface_t to{destination.data + toY * static_cast<int64_t>(destination.stride),
-                          static_cast<int64_t>(destination.stride),
-                          clip.x0 - toX,
-                          clip.y0,
-                          0,
-                          0,
-                          bits,
-                          nullptr};
+    const pntRect_t clip{mirrored_ ? width_ - part.x1 : part.x0, part.y0,
+                         mirrored_ ? width_ - part.x0 : part.x1, part.y1};
+    pntSurface_t rows = surfaceFrom(destination, format, {0, to.y});
+    rows.x = clip.x0 - to.x;
+    rows.y = clip.y0;
     const pntRect_t whole{mirrored_ ? width_ : 0, upsideDown_ ? height_ : 0, mirrored_ ? 0 : width_,
                           upsideDown_ ? 0 : height_};
-    pntRopStretchBlt(to, from, whole, {clip.x0, clip.y0, clip.x1, clip.y1}, pntRopCopy);
-    upright.freeLocalStorage();
+    pntRopStretchBlt(rows, view, whole, clip, pntRopCopy);
+    turned.freeLocalStorage();
 }

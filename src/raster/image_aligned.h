@@ -9,18 +9,21 @@ class pntAlignedTransfer {
     explicit pntAlignedTransfer(const pntImageLayout& layout);
 
     // Planes of 1, 2, 4, 8, 16, 24, 32 and 48 bits a pixel can be drawn.
-    static bool canDraw(const pntPlaneFormat_t& format);
+    static bool fastDepth(const pntPlaneFormat_t& format);
 
     // The pixels, counted from the view's corner, that a part of the layout's rectangle shows. The
     // part counts from the rectangle's corner.
     cmnRectInt sourceOf(const cmnRectInt& part) const;
 
-    // Draws that part of one plane. `source` has its pixel (0, 0) at (x, y) of the view and holds
-    // what sourceOf() tells; the part's corner goes to pixel (toX, toY) of the destination.
-    void draw(const pntPlaneFormat_t& format, const pntPlane_t& source, int32_t x, int32_t y,
-              const cmnRectInt& part, pntPlane_t& destination, int32_t toX, int32_t toY) const;
+    // Draws that part of one plane. `source` has its pixel (0, 0) `at` one of the view and holds
+    // what sourceOf() tells; the part's corner goes `to` a pixel of the destination.
+    void draw(const pntPlaneFormat_t& format, const pntPlane_t& source, pntPoint_t at,
+              const cmnRectInt& part, pntPlane_t& destination, pntPoint_t to) const;
 
   private:
+    pntPoint_t turn(const pntPlaneFormat_t& format, const pntPlane_t& source, pntPoint_t at,
+                    const cmnRectInt& part, pntPlane_t& turned) const;
+
     int32_t viewWidth_;
     int32_t viewHeight_;
     int32_t width_;  // on the device

@@ -17,11 +17,11 @@ constexpr uint8_t kTilePriority = 48;
 bool isClose(float a, float b) {
     return std::fabs(a - b) < FLT_EPSILON;
 }
-bool isClose(const cmnRect& a, const cmnRect& b) {
+bool pntRectNearlyEqual(const cmnRect& a, const cmnRect& b) {
     return isClose(a.x0, b.x0) && isClose(a.y0, b.y0) && isClose(a.x1, b.x1) && isClose(a.y1, b.y1);
 }
 
-void copyPixel(uint8_t* row, uint32_t bits, int32_t from, int32_t to) {
+void pntCopyPixelInRow(uint8_t* row, uint32_t bits, int32_t from, int32_t to) {
     if (bits >= 8) {
         std::memcpy(row + static_cast<int64_t>(to) * bits / 8,
                     row + static_cast<int64_t>(from) * bits / 8, bits / 8);
@@ -63,9 +63,9 @@ void pntExtendCoveredSpans(pntBitmap& pixels, pntSpans& spans, const pntTileEdge
             if (span.isEmpty())
                 continue;
             if (edges.left && span.start > 0)
-                copyPixel(row(y), bits, span.start, span.start - 1);
+                pntCopyPixelInRow(row(y), bits, span.start, span.start - 1);
             if (edges.right && span.end < width)
-                copyPixel(row(y), bits, span.end - 1, span.end);
+                pntCopyPixelInRow(row(y), bits, span.end - 1, span.end);
         }
         if (up)
             std::memcpy(row(first - 1), row(first), plane.stride);
@@ -102,7 +102,7 @@ bool pntImageTransformedCached::matches(const Request& request) const {
     };
     return request_.part == request.part && request_.edges == request.edges &&
            own.profile == other.profile && device_ == image_.colors().profileDev() &&
-           linear(a) == linear(b) && isClose(own.viewbox, other.viewbox) &&
+           linear(a) == linear(b) && pntRectNearlyEqual(own.viewbox, other.viewbox) &&
            isClose(cmnRectWidth(own.viewport), cmnRectWidth(other.viewport)) &&
            isClose(cmnRectHeight(own.viewport), cmnRectHeight(other.viewport)) &&
            pntFormatEquals(request_.format, request.format);

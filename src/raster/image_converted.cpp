@@ -31,19 +31,21 @@ bool isAlphaAlone(const pntFormat_t& format) {
     return format.planeCount == 1 && format.planes[0].flags & pntPlaneAlpha;
 }
 
-// The space that the source's colours are in: that of the profile when it has as many channels.
-uint32_t spaceOf(const pntBitmap& source, xpsProfile* profile, pntColorMgr& colors) {
-    uint32_t channels = 0;
-    if (!profile || !profile->componentCount(channels))
-        return source.format->colorSpace;
-    const pntPlaneFormat_t& plane = source.format->planes[0];
-    const cmnColorPalette* palette = source.planes[0].palette;
+// A profile must have as many channels as the pixels; extended samples take scRGB only.
+bool pntProfileFitsFormat(xpsProfile& profile, const pntBitmap& pixels) {
+    const pntPlaneFormat_t& plane = pixels.format->planes[0];
+    const cmnColorPalette* palette = pixels.planes[0].palette;
     const bool within = plane.flags & pntPlaneAlpha && plane.channels > 1;
     const uint32_t own = palette ? (*palette)[0].channels : plane.channels - within;
-    const bool real = plane.flags & pntPlaneScrgb;
-    if (channels != own || (real && profile->signature() != xpsSignature("RGBd")))
-        return source.format->colorSpace;
-    return colors.addProfile(profile);
+    uint32_t channels = 0;
+    return profile.componentCount(channels) && channels == own &&
+           (!(plane.flags & pntPlaneScrgb) || profile.signature() == xpsSignature("RGBd"));
+}
+
+// The space that the source's colours are in.
+uint32_t spaceOf(const pntBitmap& source, xpsProfile* profile, pntColorMgr& colors) {
+    return profile && pntProfileFitsFormat(*profile, source) ? colors.addProfile(profile)
+                                                             : source.format->colorSpace;
 }
 
 bool convertIndexed(const pntBitmap& source, uint32_t space, pntBitmap& destination,
@@ -87,16 +89,12 @@ bool convertColours(const pntBitmap& source, uint32_t space, pntBitmap& destinat
 
 }  // namespace
 
-bool pntImageIsDrawable(const pntBitmap& pixels, const pntFormat_t& format,
-                        const xpsProfile* profile) {
-    const pntFormat_t& own = *pixels.format;
-    if (profile || own.colorSpace != format.colorSpace || own.planeCount < format.planeCount ||
-        pixels.planes[0].flags & pntPlanePremultiplied)
-        return false;
-    for (uint32_t i = 0; i < format.planeCount; ++i)
-        if (!isSamePlane(own.planes[i], format.planes[i]))
-            return false;
-    return true;
+bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
+                              const xpsProfile* profile) {
+    const pntFormat_t& own = image.nativeFormat();
+    return profile || own.colorSpace != format.colorSpace || own.planeCount < format.planeCount ||
+           image.isPremultiplied() ||
+           !std::equal(format.planes, format.planes + format.planeCount, own.planes, isSamePlane);
 }
 
 bool pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
@@ -162,7 +160,7 @@ pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawC
         return pntLockedBitmap(bitmap_.get());
     }
     pntLockedBitmap native = image_.loadNative(region);
-    if (pntImageIsDrawable(*native, format_, profile_))
+    if (!pntFormatNeedsConversion(image_, format_, profile_))
         return native;
     isConverted_ = false;
     if (!bitmap_ || bitmap_->rect() != region) {

@@ -32,9 +32,9 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
     bool isConverted_ = false;
 };
 
-// Whether the pixels of an image can be drawn as if they were in that format.
-bool pntImageIsDrawable(const pntBitmap& pixels, const pntFormat_t& format,
-                        const xpsProfile* profile);
+// Whether the pixels of an image, read in the profile, can't be drawn as if they were in a format.
+bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
+                              const xpsProfile* profile);
 
 // Converts decoded pixels into a bitmap of the same size; colours don't stay premultiplied. False
 // after an event; the destination is background then.

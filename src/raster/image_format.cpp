@@ -3,6 +3,7 @@
 // a default one, which may change from page to page.
 
 #include <algorithm>
+#include <bit>
 
 #include "bitmap/palette.h"
 #include "foundation/failure.h"
@@ -37,6 +38,19 @@ uint16_t encodingFlags(const xpsPixelFormat& pixels) {
     if (flags)
         flags |= pntPlaneScrgb;
     return static_cast<uint16_t>(flags);
+}
+
+// Whether there are kernels for such pixels. Palette indexes and samples of less than a byte stand
+// alone in theirs.
+bool hasKernels(const xpsPixelFormat& pixels) {
+    const uint32_t sample = pixels.bitsPerChannel, stored = pixels.bitsPerPixel;
+    if (pixels.has(xpsPixelIndexed) || sample <= 4)
+        return pixels.channels == 1 && stored == sample && stored <= 8 &&
+               std::has_single_bit(stored);
+    if (sample == 5 || sample == 10)
+        return pixels.channels == 3 && stored == (sample == 5 ? 16 : 32);
+    return (sample == 8 || sample == 16 || sample == 32) && stored % sample == 0 &&
+           stored >= pixels.channels * sample && stored <= (kMostChannels + 1) * sample;
 }
 
 }  // namespace
@@ -97,7 +111,7 @@ void pntImage::deriveFormat() {
     const bool apart = pixels.has(xpsPixelAlphaPlane);
     const bool within = pixels.has(xpsPixelAlpha) && !apart && pixels.channels > 1;
     const uint32_t colours = pixels.channels - within;
-    if (colours == 0 || colours > kMostChannels || pixels.bitsPerPixel > 1024) {
+    if (colours == 0 || colours > kMostChannels || !hasKernels(pixels)) {
         cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::deriveFormat",
                          "%ls: Pixels of %u channels and %u bits can't be drawn", name(),
                          pixels.channels, pixels.bitsPerPixel);
@@ -123,7 +137,6 @@ void pntImage::deriveFormat() {
     profile_ = fits ? embedded_ : nullptr;
 
     makePalette(info);
-    whole_ = {0, 0, static_cast<int32_t>(info.width), static_cast<int32_t>(info.height)};
     nativeFormat_.xRes = resolutionOf(info.xRes);
     nativeFormat_.yRes = resolutionOf(info.yRes);
     nativeFormat_.planeCount = apart ? 2 : 1;

@@ -6,12 +6,15 @@
 //   transfer   from those to device pixels, plane by plane
 //
 // Colours are converted before the transfer or after it, wherever there are fewer pixels. Nothing
-// of all this depends on the part that is asked for, so that bands fit together.
+// of all this depends on the part that is asked for, so that bands fit together. A part whose
+// source is too much for the memory budget is drawn in pieces.
 
 #include "raster/image_transformed.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <numeric>
 #include <vector>
 
 #include "bitmap/encoding.h"
@@ -24,6 +27,7 @@
 #include "raster/image_aligned.h"
 #include "raster/image_cache.h"
 #include "raster/image_converted.h"
+#include "raster/image_window.h"
 #include "raster/resample.h"
 
 namespace {
@@ -36,7 +40,7 @@ int64_t areaOf(const cmnRectInt& r) {
     return (int64_t{r.x1} - r.x0) * (int64_t{r.y1} - r.y0);
 }
 
-pntFilter filterFor(const pntImageLayout& layout, const cfgBase& configuration) {
+pntFilter filterKind(const pntImageLayout& layout, const cfgBase& configuration) {
     const float deviceArea = cmnRectWidth(layout.bounds) * cmnRectHeight(layout.bounds);
     const uint32_t setting = layout.viewArea > deviceArea ? configuration.imageTransformDownscale()
                                                           : configuration.imageTransformUpscale();
@@ -78,6 +82,32 @@ cmnRectInt shownPart(const cmnRectInt& part, const cmnRectInt& rect, pntTileEdge
     return shown;
 }
 
+// Where the bitmaps of a rendering lie. Rectangles are in device pixels and count from the corner
+// of the layout's rectangle, as those of the transfers do.
+struct Frame {
+    cmnRectInt shown;    // what the image fills of the part that is asked for
+    cmnRectInt bitmaps;  // the same with the edges around it
+    pntTileEdges edges;  // to be copied from the pixels beside them
+    bool isSpanning;     // the image is shown from one side to the other, across or down
+
+    Frame(const cmnRectInt& part, const cmnRectInt& rect, const pntTileEdges& asked)
+        : edges(asked) {
+        shown = shownPart(part, rect, edges);
+        isSpanning = (shown.x0 == rect.x0 && shown.x1 == rect.x1) ||
+                     (shown.y0 == rect.y0 && shown.y1 == rect.y1);
+        shown = cmnRectIsEmpty(shown) ? cmnRectInt{} : moved(shown, -rect.x0, -rect.y0);
+        bitmaps = {shown.x0 - edges.left, shown.y0 - edges.top, shown.x1 + edges.right,
+                   shown.y1 + edges.bottom};
+        // The rows of a turned tile end in many places, also where the part was cut from it.
+        edges.left = asked.left;
+        edges.right = asked.right;
+    }
+    uint32_t width() const { return static_cast<uint32_t>(bitmaps.x1 - bitmaps.x0); }
+    uint32_t height() const { return static_cast<uint32_t>(bitmaps.y1 - bitmaps.y0); }
+    // A rectangle in the pixels of the bitmaps.
+    cmnRectInt inBitmaps(const cmnRectInt& r) const { return moved(r, -bitmaps.x0, -bitmaps.y0); }
+};
+
 // The covered columns of each row of a part. An image is convex: a row has one span.
 pntSpans outlineSpans(const pntImageLayout& layout, const cmnRectInt& part, ScanContext& context) {
     xamlShape shape;
@@ -103,6 +133,17 @@ cmnRectInt boxOf(const pntSpans& spans) {
             box = cmnRectUnion(box, {spans[row].start, y, spans[row].end, y + 1});
     }
     return box;
+}
+
+// What of the spans lies in a rectangle.
+pntSpans spansWithin(pntSpans spans, const cmnRectInt& rect) {
+    for (int32_t y = 0; pntSpan_t & span : spans) {
+        span = {std::max(span.start, rect.x0), std::min(span.end, rect.x1)};
+        if (span.isEmpty() || y < rect.y0 || y >= rect.y1)
+            span = {0, 0};
+        ++y;
+    }
+    return spans;
 }
 
 void cover(pntBitmap& mask, const pntSpans& spans) {
@@ -161,78 +202,84 @@ struct pntImageTransformed::Work {
     const pntImageLayout& layout;
     const pntFormat_t& drawnFormat;  // that asked for, with a transparency for the image's holes
     const bool hasHoles;
-    // These count from the corner of the layout's rectangle.
-    const cmnRectInt target;
-    const cmnRectInt shown;  // in the target; around it are edges to be copied
-    const pntTileEdges edges;
+    const Frame& frame;
 
     pntFilter filter = pntFilter::Nearest;
+    bool isOffered = false;  // to the device module
+    bool convertsFirst = false;
     std::optional<pntAlignedTransfer> aligned{};
     pntImageMapping mapping{};
-    pntSpans spans{};  // covered columns of the target's rows
+    pntSpans spans{};  // covered columns of the bitmaps' rows
 
     void run(pntBitmap& drawn, pntBitmap& mask);
-    bool convertsFirst() const;
+    void chooseConversionOrder();
     bool chooseTransfer(const pntFormat_t& format);
-    cmnRectInt sourceRegion() const;
-    cmnRectInt regionToConvert() const;
-    void transfer(const pntBitmap& source, pntBitmap& drawn);
-    void transferPlane(const pntBitmap& source, uint32_t index, pntBitmap& drawn) const;
+    uint64_t bytesFor(const cmnRectInt& region, bool converted) const;
+    cmnRectInt sourceRegion(const cmnRectInt& piece) const;
+    cmnRectInt regionToConvert(const cmnRectInt& region) const;
+    void transfer(const cmnRectInt& piece, pntBitmap& drawn) const;
+    void transferPlane(const pntBitmap& source, uint32_t index, const cmnRectInt& piece,
+                       pntBitmap& drawn) const;
     bool drawOnDevice(const pntBitmap& source, uint32_t index, pntBitmap& drawn) const;
-    void finish(pntBitmap& pixels, pntBitmap& mask);
+    void draw(pntBitmap& pixels, pntBitmap& mask);
 };
 
-bool pntImageTransformed::Work::convertsFirst() const {
-    const pntFormat_t& native = image.nativeFormat();
-    if (context.output.hasImageDraw())
-        return true;
-    if (filter != pntFilter::Nearest) {
-        if (!pntCanInterpolate(native.planes[0]) || hasHoles)
-            return true;
-        // Interpolated with their alpha, colours don't fray.
-        if (image.isPremultiplied())
-            return false;
-    }
-    return !image.isIndexedOrLowDepth() && areaOf(layout.view) < areaOf(layout.rect);
+void pntImageTransformed::Work::chooseConversionOrder() {
+    const bool interpolates = filter != pntFilter::Nearest;
+    if (isOffered ||
+        (interpolates && (!pntCanInterpolate(image.nativeFormat().planes[0]) || hasHoles)))
+        convertsFirst = true;
+    else if (interpolates && image.isPremultiplied())
+        convertsFirst = false;  // interpolated with their alpha, colours don't fray
+    else
+        convertsFirst = !image.isIndexedOrLowDepth() && areaOf(layout.view) < areaOf(layout.rect);
 }
 
 // How pixels of that format get to the device, and which are covered. False when none are.
 bool pntImageTransformed::Work::chooseTransfer(const pntFormat_t& format) {
-    const bool drawable =
-        std::all_of(format.planes, format.planes + format.planeCount, pntAlignedTransfer::canDraw);
+    const bool isFast = std::all_of(format.planes, format.planes + format.planeCount,
+                                    pntAlignedTransfer::fastDepth);
+    const cmnRectInt inner = frame.inBitmaps(frame.shown);
     pntSpans shownSpans;
-    if (filter == pntFilter::Nearest && layout.isAligned && drawable &&
-        !context.output.hasImageDraw()) {
+    if (filter == pntFilter::Nearest && layout.isAligned && isFast && !isOffered) {
         aligned.emplace(layout);
-        shownSpans.assign(static_cast<size_t>(shown.y1 - shown.y0), {0, shown.x1 - shown.x0});
+        shownSpans.assign(static_cast<size_t>(inner.y1 - inner.y0), {0, inner.x1 - inner.x0});
     } else {
         const cmnVec2 size{cmnRectWidth(layout.bounds), cmnRectHeight(layout.bounds)};
         if (!mapping.set(layout.matrix, size, layout.view.x1 - layout.view.x0,
                          layout.view.y1 - layout.view.y0))
             return false;
-        shownSpans = outlineSpans(layout, moved(shown, layout.rect.x0, layout.rect.y0), context);
+        shownSpans =
+            outlineSpans(layout, moved(frame.shown, layout.rect.x0, layout.rect.y0), context);
     }
-    spans.assign(static_cast<size_t>(target.y1 - target.y0), {0, 0});
-    const int32_t left = shown.x0 - target.x0;
-    auto row = spans.begin() + (shown.y0 - target.y0);
-    for (const pntSpan_t& span : shownSpans)
-        *row++ = span.isEmpty() ? pntSpan_t{0, 0} : pntSpan_t{span.start + left, span.end + left};
+    spans.assign(frame.height(), {0, 0});
+    auto row = spans.begin() + inner.y0;
+    for (const pntSpan_t& span : shownSpans) {
+        *row++ = span.isEmpty() ? pntSpan_t{0, 0}
+                                : pntSpan_t{span.start + inner.x0, span.end + inner.x0};
+    }
     return !cmnRectIsEmpty(boxOf(spans));
 }
 
-// The pixels of the image that the covered ones need.
-cmnRectInt pntImageTransformed::Work::sourceRegion() const {
-    if (context.output.hasImageDraw())
+// The memory for a region of the image: decoded, and perhaps converted as well.
+uint64_t pntImageTransformed::Work::bytesFor(const cmnRectInt& region, bool converted) const {
+    const bool isCopied =
+        converted && pntFormatNeedsConversion(image, drawnFormat, request.placement.profile);
+    return pntBytesOf(image.nativeFormat(), region) +
+           (isCopied ? pntBytesOf(drawnFormat, region) : 0);
+}
+
+// The pixels of the image that a piece of the frame needs. A device module gets all that are shown.
+cmnRectInt pntImageTransformed::Work::sourceRegion(const cmnRectInt& piece) const {
+    if (isOffered)
         return layout.view;
-    const cmnRectInt region = aligned ? aligned->sourceOf(shown)
-                                      : mapping.sourceOf(moved(boxOf(spans), target.x0, target.y0));
-    return moved(region, layout.view.x0, layout.view.y0);
+    return moved(aligned ? aligned->sourceOf(piece) : mapping.sourceOf(piece), layout.view.x0,
+                 layout.view.y0);
 }
 
 // Small images are converted as a whole, for the next who draws them, and so are those of which
 // most bands need much.
-cmnRectInt pntImageTransformed::Work::regionToConvert() const {
-    const cmnRectInt region = sourceRegion();
+cmnRectInt pntImageTransformed::Work::regionToConvert(const cmnRectInt& region) const {
     const uint64_t bytes = static_cast<uint64_t>(areaOf(layout.view)) * 4;
     const uint64_t limit = image.manager.limit();
     const bool isMuch = 4 * areaOf(region) > areaOf(layout.view);
@@ -241,58 +288,72 @@ cmnRectInt pntImageTransformed::Work::regionToConvert() const {
 
 void pntImageTransformed::Work::run(pntBitmap& drawn, pntBitmap& mask) {
     xpsProfile* const profile = request.placement.profile;
-    filter = filterFor(layout, context.configuration);
-    const bool first = convertsFirst();
-    const pntFormat_t& format = first ? drawnFormat : image.nativeFormat();
-    if (!chooseTransfer(format)) {
+    filter = filterKind(layout, context.configuration);
+    isOffered =
+        context.output.hasImageDraw() && bytesFor(layout.view, true) <= image.manager.limit();
+    chooseConversionOrder();
+    if (!chooseTransfer(convertsFirst ? drawnFormat : image.nativeFormat())) {
         drawn.clear();
         mask.clear();
-        return;
+    } else if (convertsFirst || !pntFormatNeedsConversion(image, drawnFormat, profile)) {
+        draw(drawn, mask);
+    } else {
+        pntBitmapFeral between(image.nativeFormat(), frame.bitmaps);
+        between.alloc();
+        draw(between, mask);
+        pntImageConvert(between, drawn, profile, context, hints);
     }
-    if (first) {
-        const pntLockedBitmap source =
-            image.getClrCnvrted(drawnFormat, profile).getBitmap(regionToConvert(), context, hints);
-        transfer(*source, drawn);
-        finish(drawn, mask);
-        return;
-    }
-    pntLockedBitmap source = image.loadNative(sourceRegion());
-    if (pntImageIsDrawable(*source, drawnFormat, profile)) {
-        transfer(*source, drawn);
-        finish(drawn, mask);
-        return;
-    }
-    pntBitmapFeral between(format, target);
-    between.alloc();
-    transfer(*source, between);
-    source.reset();
-    finish(between, mask);
-    pntImageConvert(between, drawn, profile, context, hints);
 }
 
-void pntImageTransformed::Work::finish(pntBitmap& pixels, pntBitmap& mask) {
-    pntExtendCoveredSpans(pixels, spans, edges);
+void pntImageTransformed::Work::draw(pntBitmap& pixels, pntBitmap& mask) {
+    // What isn't covered mustn't depend on what the memory held before.
+    if (!aligned)
+        pixels.clear();
+    transfer(moved(boxOf(spans), frame.bitmaps.x0, frame.bitmaps.y0), pixels);
+    pntExtendCoveredSpans(pixels, spans, frame.edges);
     cover(mask, spans);
     if (hasHoles)
         coverByAlpha(mask, pixels);
 }
 
-void pntImageTransformed::Work::transfer(const pntBitmap& source, pntBitmap& drawn) {
-    // What isn't covered mustn't depend on what the memory held before.
-    if (!aligned)
-        drawn.clear();
+// Draws a piece of the frame. One that needs much of the budget is cut between rows of the image,
+// and the upper ones come first, as its decoder gives them.
+void pntImageTransformed::Work::transfer(const cmnRectInt& piece, pntBitmap& drawn) const {
+    constexpr int32_t kFewestRows = 16;  // filters need some on either side of a cut
+    const cmnRectInt region = sourceRegion(piece);
+    if (layout.isAligned && !isOffered && region.y1 - region.y0 > kFewestRows &&
+        bytesFor(region, convertsFirst) > image.manager.limit() / 2) {
+        const cmnMatrix& m = layout.matrix;
+        cmnRectInt first = piece, second = piece;
+        if (!m.identity && std::fabs(m.m12) > std::fabs(m.m11))
+            first.x1 = second.x0 = std::midpoint(piece.x0, piece.x1);
+        else
+            first.y1 = second.y0 = std::midpoint(piece.y0, piece.y1);
+        if (!cmnRectIsEmpty(first)) {
+            if (sourceRegion(second).y0 < sourceRegion(first).y0)
+                std::swap(first, second);
+            transfer(first, drawn);
+            transfer(second, drawn);
+            return;
+        }
+    }
+    const pntLockedBitmap source = convertsFirst
+                                       ? image.getClrCnvrted(drawnFormat, request.placement.profile)
+                                             .getBitmap(regionToConvert(region), context, hints)
+                                       : image.loadNative(region);
     for (uint32_t i = 0; i < drawn.planeCount(); ++i)
-        transferPlane(source, i, drawn);
+        transferPlane(*source, i, piece, drawn);
 }
 
 void pntImageTransformed::Work::transferPlane(const pntBitmap& source, uint32_t index,
-                                              pntBitmap& drawn) const {
+                                              const cmnRectInt& piece, pntBitmap& drawn) const {
     const pntPlane_t& from = source.planes[index];
     const pntPlaneFormat_t& format = source.format->planes[index];
     pntPlane_t& to = drawn.planes[index];
     to.palette = from.palette;
     to.flags |= from.flags & pntPlanePremultiplied;
-    const int32_t x = source.x - layout.view.x0, y = source.y - layout.view.y0;
+    const pntPoint_t inView{source.x - layout.view.x0, source.y - layout.view.y0};
+    const cmnRectInt inBitmaps = frame.inBitmaps(piece);
     if (from.isUniform()) {
         if (from.isWhite())
             to.setWhite();
@@ -301,25 +362,24 @@ void pntImageTransformed::Work::transferPlane(const pntBitmap& source, uint32_t 
         else
             to.setSolid(from.solid, sizeof from.solid);
         ++to.writes;
-    } else if (drawOnDevice(source, index, drawn)) {
+    } else if (isOffered && drawOnDevice(source, index, drawn)) {
         ++to.writes;
     } else if (aligned) {
-        aligned->draw(format, from, x, y, shown, to, shown.x0 - target.x0, shown.y0 - target.y0);
+        aligned->draw(format, from, inView, piece, to, {inBitmaps.x0, inBitmaps.y0});
     } else {
         // An interpolated hole would have a rim.
         const bool sharp = hasHoles && index > 0 && format.flags & pntPlaneAlpha;
-        pntResample(sharp ? pntFilter::Nearest : filter, mapping, format, {from, x, y}, to,
-                    target.x0, target.y0, spans);
+        pntResample(sharp ? pntFilter::Nearest : filter, mapping, format,
+                    {from, inView.x, inView.y}, to, frame.bitmaps.x0, frame.bitmaps.y0,
+                    spansWithin(spans, inBitmaps));
         if (filter != pntFilter::Nearest && from.flags & pntPlanePremultiplied)
-            pntLimitToAlpha(format, to, 0, to.height);
+            pntLimitToAlpha(format, to, inBitmaps.y0, inBitmaps.y1);
     }
 }
 
 // A device module may transform images itself.
 bool pntImageTransformed::Work::drawOnDevice(const pntBitmap& source, uint32_t index,
                                              pntBitmap& drawn) const {
-    if (!context.output.hasImageDraw())
-        return false;
     const pntPlaneFormat_t& format = source.format->planes[index];
     pntPlane_t& to = drawn.planes[index];
     const pntBitmapStatic view(source, layout.view);
@@ -357,7 +417,7 @@ bool pntImageTransformed::Work::drawOnDevice(const pntBitmap& source, uint32_t i
         matrix, pixel, {from.data, static_cast<uint32_t>(from.stride), view.width, view.height},
         {to.data,
          static_cast<uint32_t>(to.stride),
-         {target.x0, target.y0, target.x1, target.y1},
+         {frame.bitmaps.x0, frame.bitmaps.y0, frame.bitmaps.x1, frame.bitmaps.y1},
          coverage.data()},
         {cmnRoundToInt(cmnRectWidth(layout.bounds)), cmnRoundToInt(cmnRectHeight(layout.bounds))});
 }
@@ -389,18 +449,13 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
     coverage_.emplace(maskFormat_, 0, 0);
 
     pntImageLayout layout;
-    pntTileEdges edges = request_.edges;
     if (!layout.set(image_, request_.placement, request_.isTile))
         return;
-    cmnRectInt shown = shownPart(request_.part, layout.rect, edges);
-    if (cmnRectIsEmpty(shown))
+    const Frame frame(request_.part, layout.rect, request_.edges);
+    if (cmnRectIsEmpty(frame.shown))
         return;
-    isSpanning_ = (shown.x0 == layout.rect.x0 && shown.x1 == layout.rect.x1) ||
-                  (shown.y0 == layout.rect.y0 && shown.y1 == layout.rect.y1);
-    const cmnRectInt target{shown.x0 - edges.left, shown.y0 - edges.top, shown.x1 + edges.right,
-                            shown.y1 + edges.bottom};
-    const auto width = static_cast<uint32_t>(target.x1 - target.x0);
-    const auto height = static_cast<uint32_t>(target.y1 - target.y0);
+    isSpanning_ = frame.isSpanning;
+    const uint32_t width = frame.width(), height = frame.height();
 
     pntFormat_t drawnFormat = request_.format;
     const bool hasHoles = image_.hasHoles();
@@ -417,19 +472,7 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
     pntBitmapStatic drawn(drawnFormat, width, height, target_->planes);
     coverage_.emplace(maskFormat_, width, height, &target_->planes[drawnFormat.planeCount]);
 
-    const cmnRectInt& rect = layout.rect;
-    // The rows of a turned tile end in many places, also where the part was cut from it.
-    const pntTileEdges rowEdges{request_.edges.left, edges.top, request_.edges.right, edges.bottom};
-    Work work{image_,
-              request_,
-              context,
-              hints,
-              layout,
-              drawnFormat,
-              hasHoles,
-              moved(target, -rect.x0, -rect.y0),
-              moved(shown, -rect.x0, -rect.y0),
-              rowEdges};
+    Work work{image_, request_, context, hints, layout, drawnFormat, hasHoles, frame};
     work.run(drawn, *coverage_);
 
     pixels_.emplace(request_.format, width, height, drawn.planes);
@@ -439,8 +482,8 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
         if (request_.edges.any())
             pixels_->premultiply();
     }
-    left_ = target.x0;
-    top_ = target.y0;
+    left_ = layout.rect.x0 + frame.bitmaps.x0;
+    top_ = layout.rect.y0 + frame.bitmaps.y0;
     moveTo(0, 0);
 }
 

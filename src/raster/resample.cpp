@@ -185,7 +185,7 @@ void nearestBytes(const Job& job, size_t bytes) {
     });
 }
 
-void nearest(const Job& job, uint32_t bits) {
+void pntSampleNearest(const Job& job, uint32_t bits) {
     switch (bits) {
         case 1:
             return nearestPacked<1>(job);
@@ -615,7 +615,7 @@ void pntResample(pntFilter filter, const pntImageMapping& mapping, const pntPlan
                   y,
                   spans};
     if (filter == pntFilter::Nearest || !pntCanInterpolate(format)) {
-        nearest(job, bits);
+        pntSampleNearest(job, bits);
         return;
     }
     switch (pntEncodingOf(format)) {

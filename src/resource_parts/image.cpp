@@ -26,13 +26,14 @@ constexpr struct {
     {opcKindJpegXr, "wmp", xpsImageWmp},
 };
 
-const auto& formatOf(uint32_t kind) {
+const auto& formatOf(uint32_t kind, bool overStream = false) {
     for (const auto& format : formats)
         if (format.kind == kind)
             return format;
-    cmnErrorLog::Add(7, 1, cmnRecordAndThrow, "xpsImage::xpsImage", "Invalid image type; type: %d",
-                     kind);
-    throw cmnException("xpsImage::xpsImage", "Invalid image type; type: %d", kind);
+    const char* const text =
+        overStream ? "Invalid image type; type %d" : "Invalid image type; type: %d";
+    cmnErrorLog::Add(7, 1, cmnRecordAndThrow, "xpsImage::xpsImage", text, kind);
+    throw cmnException("xpsImage::xpsImage", text, kind);
 }
 
 // Runs an operation of an image; false when it failed, which then has been recorded.
@@ -76,51 +77,20 @@ xpsImageRows checkRows(const xpsImage& image, xpsImageRows rows, uint64_t width,
 
 }  // namespace
 
-// The images that hold a decoder open, the one used last at the end. Beyond some memory the others
-// lose theirs.
-class xpsOpenReaders {
-  public:
-    static constexpr uint64_t memoryLimit = uint64_t{256} << 20;
-    static constexpr size_t countLimit = 64;
-
-    static const std::shared_ptr<xpsOpenReaders>& mine() {
-        static thread_local const auto readers = std::make_shared<xpsOpenReaders>();
-        return readers;
-    }
-
-    void used(xpsImage& image) {
-        std::erase(images_, &image);
-        images_.push_back(&image);
-        uint64_t memory = 0;
-        for (size_t i = images_.size(); i--;) {
-            memory += images_[i]->reader_->memory();
-            if (i + 1 < images_.size() &&
-                (memory > memoryLimit || images_.size() - i > countLimit)) {
-                images_[i]->reader_.reset();
-                images_.erase(images_.begin() + static_cast<ptrdiff_t>(i));
-            }
-        }
-    }
-    void closed(xpsImage& image) noexcept { std::erase(images_, &image); }
-
-  private:
-    std::vector<xpsImage*> images_;
-};
-
 xpsImage::xpsImage(const char16_t* name, uint32_t kind, opcPackage* package, cmnStream* data)
-    : opcPartManagedShell(name, kind, package, data), core_(formatOf(kind).core()) {
+    : opcPartManagedShell(name, kind, package, data),
+      core_(formatOf(kind, data != nullptr).core()) {
     set(opcPartCompress,
         package->configuration && package->configuration->rutArchiveCompressImagesEnabled());
 }
 
-xpsImage::~xpsImage() {
-    closeReader();
+xpsImage::~xpsImage() = default;
+
+uint64_t xpsImage::decoderMemory() const {
+    return reader_ ? std::max<uint64_t>(reader_->memory(), 1) : 0;
 }
 
-void xpsImage::closeReader() noexcept {
-    if (open_)
-        open_->closed(*this);
-    open_.reset();
+void xpsImage::closeDecoder() noexcept {
     reader_.reset();
 }
 
@@ -272,7 +242,7 @@ bool xpsImage::decode(const cmnRectInt& rectangle, const xpsImageRows& pixels,
         readRows(rectangle, rows, plane);
     });
     if (!good || reader_->next() == reader_->height)
-        closeReader();
+        closeDecoder();
     return good;
 }
 
@@ -286,11 +256,9 @@ void xpsImage::readRows(const cmnRectInt& rectangle, const xpsImageRows& pixels,
     const bool wholeRows = width == info_.width;
 
     if (!reader_ || reader_->next() > top) {
-        closeReader();
+        closeDecoder();
         reader_ = core_.open(*this, info_);
     }
-    open_ = xpsOpenReaders::mine();
-    open_->used(*this);
 
     // A few rows at a time, as decoders like it.
     const uint64_t chunk = wholeRows ? 1 : std::clamp<uint64_t>(65536 / rowBytes, 1, height);
@@ -320,6 +288,11 @@ bool xpsImage::decodeForAlphaCheck(const xpsImageRows& row, xpsAlphaCheck& check
                                    const xpsImageRows& alpha) {
     if (!info())
         return false;
+    if (row.size < info_.format.rowBytes(info_.width)) {
+        cmnErrorLog::Add(7, 6, cmnRecord, "xpsImage::decodeForAlphaCheck",
+                         "%ls: Scan size is smaller than row size", name());
+        return false;
+    }
     // All rows through the room of one.
     const auto width = static_cast<int32_t>(info_.width);
     const auto height = static_cast<int32_t>(info_.height);
@@ -329,13 +302,14 @@ bool xpsImage::decodeForAlphaCheck(const xpsImageRows& row, xpsAlphaCheck& check
         if (!check.row(static_cast<uint32_t>(y)))
             break;
     }
+    closeDecoder();
     return true;
 }
 
 bool xpsImage::encode(const xpsImageInfo& info, const xpsImageRows& pixels,
                       const xpsImageRows& alpha) {
     static constexpr char location[] = "xpsImage::encode";
-    closeReader();
+    closeDecoder();
     const bool good = guarded(location, [&] {
         const xpsPixelFormat& format = info.format;
         if (!info.width || !info.height || info.width > INT32_MAX || info.height > INT32_MAX)
@@ -367,7 +341,7 @@ cmnString xpsImage::makeName(uint32_t number) const {
 uint32_t xpsImage::release(uint32_t n) {
     const uint32_t left = opcPartManagedShell::release(n);
     if (!left)
-        closeReader();
+        closeDecoder();
     return left;
 }
 
@@ -378,9 +352,15 @@ void xpsImageCore::encode(xpsImage& image, cmnStream&, const xpsImageInfo&, cons
 
 cmnRef<cmnStream> xpsImageStream(xpsImage& image, uint32_t mode, const char* location) {
     cmnRef<cmnStream> stream = image.openStream(mode);
-    if (!stream)
-        xpsImageFail(image, 9, location, "%ls: Failed to get image stream");
-    return stream;
+    if (stream)
+        return stream;
+    if (mode & opcOpenWrite)
+        cmnErrorLog::Add(7, 9, cmnRecordAndThrow, location,
+                         "Failed to get writabe stream to image data.");
+    const bool isPngOrTiff = image.kind() == opcKindPng || image.kind() == opcKindTiff;
+    xpsImageFail(image, 9, location,
+                 isPngOrTiff ? "%ls: Unable to retrieve stream from image."
+                             : "%ls: Failed to get image stream");
 }
 
 cmnBlock<uint8_t[]> xpsLargeBlock(uint64_t size) {

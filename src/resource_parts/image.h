@@ -82,7 +82,6 @@ class xpsAlphaCheck {
 
 class xpsImageCore;
 class xpsImageReader;
-class xpsOpenReaders;
 class xpsProfile;
 
 // An image of a package: JPEG, PNG, TIFF or JPEG XR. The header is read when something first asks
@@ -121,10 +120,13 @@ class xpsImage : public opcPartManagedShell {
     // Rows begin with the rectangle's first column in the highest bits of their first byte.
     //
     // The decoder stays open for the rows below, so that an image drawn in bands from top to bottom
-    // is decoded once. It closes behind the last row, when the part is released, and
-    // when several other images have been decoded since.
+    // is decoded once. It closes behind the last row, after a failure and when the part is
+    // released.
     bool decode(const cmnRectInt& rectangle, const xpsImageRows& pixels,
                 const xpsImageRows& alpha = {});
+    // What the open decoder holds, roughly; 0 when there is none.
+    uint64_t decoderMemory() const;
+    void closeDecoder() noexcept;
     // Hands row after row to `check`, until that has seen enough. `row` has room for one, `alpha`
     // for one of the alpha plane.
     bool decodeForAlphaCheck(const xpsImageRows& row, xpsAlphaCheck& check,
@@ -138,11 +140,12 @@ class xpsImage : public opcPartManagedShell {
     cmnString makeName(uint32_t number) const override;
     uint32_t release(uint32_t n = 1) override;
 
+    // For the codec: keeps alive what it shares among the images of a job.
+    std::shared_ptr<void> codecState;
+
   private:
-    friend class xpsOpenReaders;
     void readRows(const cmnRectInt& rectangle, const xpsImageRows& pixels,
                   const xpsImageRows& alpha);
-    void closeReader() noexcept;
 
     const xpsImageCore& core_;
     xpsImageInfo info_;
@@ -150,5 +153,4 @@ class xpsImage : public opcPartManagedShell {
     bool queried_ = false;  // whether info_ counts
     bool valid_ = false;
     std::unique_ptr<xpsImageReader> reader_;
-    std::shared_ptr<xpsOpenReaders> open_;  // holds this image while it has a reader
 };

@@ -73,28 +73,23 @@ TEST_CASE("embedded profiles come out as they went in") {
     }
 }
 
-TEST_CASE("images drawn in bands side by side keep their decoders") {
+TEST_CASE("a decoder stays open between bands; one that was closed begins again") {
     TestFolder folder;
     TestImages images;
     folder.write("in.pnm", writePixmap(testPixmap(64, 640, 3, 255)));
     REQUIRE(folder.run("cjpeg -quality 95 in.pnm > a.jpg"));
-    const std::string data = folder.read("a.jpg");
-    // More than may stay open: whatever is closed begins again, with the same pixels.
-    std::vector<std::unique_ptr<xpsImage>> all;
-    for (int i = 0; i < 70; ++i)
-        all.push_back(images.open(opcKindJpeg, data));
-    const Decoded whole = decodeWhole(*images.open(opcKindJpeg, data));
-    int different = 0;
-    for (int32_t y = 0; y < 640; y += 64)
-        for (const auto& image : all) {
-            Decoded band;
-            REQUIRE(decode(*image, {0, y, 64, y + 64}, band));
-            different += !std::equal(band.pixels.begin(), band.pixels.end() - 3,
-                                     &whole.pixels[y * whole.stride]);
-            if (y == 128)
-                image->release(0);
-        }
-    CHECK(different == 0);
+    const auto image = images.open(opcKindJpeg, folder.read("a.jpg"));
+    const Decoded whole = decodeWhole(*image);
+    for (int32_t y = 0; y < 640; y += 64) {
+        CHECK((image->decoderMemory() != 0) == (y != 0 && y != 192));
+        Decoded band;
+        REQUIRE(decode(*image, {0, y, 64, y + 64}, band));
+        CHECK(std::equal(band.pixels.begin(), band.pixels.end() - 3,
+                         &whole.pixels[y * whole.stride]));
+        if (y == 128)
+            image->release(0);
+    }
+    CHECK(image->decoderMemory() == 0);
 }
 
 TEST_CASE("the factory makes resource parts") {

@@ -2,6 +2,17 @@
 
 #include <cstdint>
 
+// What the pixel kernels of this folder share.
+//
+// Pages go through few of their entries, the general ones: composite() of composite_weights.h for
+// every opacity; pntPlaneFill*, pntPlaneFillRuns*, pntPlaneCopy* and their ...MaskedOffset forms
+// for planes of bytes; pntPackedBltMasked and the plain rectangles for packed ones;
+// pntRopStretchBlt, pntRopBltRle1 and pntRotate for masks and aligned images; and, by an image's
+// pixel format, one entry each of palette.h, samples.h and samples_opacity.h. The others
+// (composite.h, composite_solid.h, composite_texture.h, the forms for aligned masks and for classes
+// of tiles) give the same pixels for special layouts; no job calls them, and only their tests hold
+// them to that.
+
 // Half-open: columns x0 to x1 - 1, rows y0 to y1 - 1.
 struct pntRect_t {
     int32_t x0;

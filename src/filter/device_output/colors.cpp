@@ -54,7 +54,7 @@ void convertTags(const pntBitmap& source, pntBitmap& destination, uint32_t hints
     } else {
         pntPlane_t kind;
         pntTagFillInit(hints, format, kind);
-        plane.fill(format, kind, pntBitmap::planeRect(plane), {});
+        plane.fillSolid(format, kind, pntBitmap::planeRect(plane), {});
     }
 }
 

@@ -64,8 +64,9 @@ void setValue(pntPlane_t& plane, const pntPlaneFormat_t& format, const IMO_PLANE
     uint8_t value[sizeof from.value];
     std::copy(std::begin(from.value), std::end(from.value), value);
     if (format.isPacked() && value[0] < 1u << format.storedBits()) {
-        for (uint32_t filled = format.storedBits(); filled < 8; filled *= 2)
-            value[0] |= static_cast<uint8_t>(value[0] << filled);
+        value[0] = static_cast<uint8_t>(value[0] << (8 - format.storedBits()));
+        for (uint32_t filled = format.storedBits(); filled != 0 && filled < 8; filled *= 2)
+            value[0] |= static_cast<uint8_t>(value[0] >> filled);
     }
     plane.setSolid(value, sizeof value);
 }

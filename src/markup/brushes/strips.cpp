@@ -151,7 +151,7 @@ bool StripPainter::makeLayers(int32_t rows) {
         for (const cmnRef<pntTexture>& texture : textures_) {
             if (!texture->planes[i].fillsRuns(own))
                 return false;
-            layer.addValue(texture->planes[i].fillValue(own));
+            layer.addValue(texture->planes[i].pixelSource(own));
         }
         planes_[i] = layer.record();
     }
