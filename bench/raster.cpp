@@ -3,7 +3,10 @@
 
 #define DOCTEST_CONFIG_DISABLE  // the pages come from helpers of tests
 
+#include <sys/resource.h>
+
 #include <fstream>
+#include <list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -61,6 +64,59 @@ struct Page {
     pntDrawContext context{colors, output, configuration};
 };
 
+// A file, and where its pixels come to lie on the page.
+struct Picture {
+    uint32_t kind;
+    const std::string& data;
+    cmnMatrix matrix;
+};
+
+// With the process that decodes JPEG XR, which has ended by then.
+double processorSeconds() {
+    double seconds = 0;
+    for (const int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+        rusage usage;
+        getrusage(who, &usage);
+        for (const timeval& time : {usage.ru_utime, usage.ru_stime})
+            seconds += static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+    }
+    return seconds;
+}
+
+void drawPage(Page& page, const std::vector<Picture>& pictures) {
+    std::list<std::pair<pntImage, pntImagePlacement>> placed;
+    for (const Picture& picture : pictures) {
+        const auto stream = cmnMake<cmnStreamMem>(std::string_view(picture.data));
+        auto& [image, placement] = placed.emplace_back(
+            std::piecewise_construct,
+            std::forward_as_tuple(u"/image", picture.kind, &page.package.package, page.colors,
+                                  stream.get()),
+            std::tuple());
+        image.sizeInDips(placement.viewbox.x1, placement.viewbox.y1);
+        placement.viewport = {0, 0, static_cast<float>(image.info()->width),
+                              static_cast<float>(image.info()->height)};
+        placement.transform = picture.matrix;
+    }
+    for (int32_t y = 0; y < kPageHeight; y += kBandRows) {
+        const cmnRectInt band{0, y, kPageWidth, std::min(y + kBandRows, kPageHeight)};
+        for (auto& [image, placement] : placed)
+            if (!image.getTransformed(placement, page.colors.workFormat, band, 8, page.context))
+                std::puts("not drawn");
+    }
+}
+
+// Of the processor, the best of three runs.
+double pageSeconds(const std::vector<Picture>& pictures, uint64_t megabytes, uint32_t filter = 0) {
+    Page page(filter, megabytes << 20);
+    double best = 1e30;
+    for (int run = 0; run < 3; ++run) {
+        const double start = processorSeconds();
+        drawPage(page, pictures);
+        best = std::min(best, processorSeconds() - start);
+    }
+    return best;
+}
+
 double decodeSeconds(const std::string& data) {
     TestPackage package(Contents{{"a", ""}});
     const auto stream = cmnMake<cmnStreamMem>(std::string_view(data));
@@ -73,49 +129,75 @@ double decodeSeconds(const std::string& data) {
     });
 }
 
-void photographs() {
-    const TestFolder folder;
-    folder.write("in.ppm", photograph());
-    if (!folder.run("cjpeg -quality 90 in.ppm > a")) {
-        std::puts("photographs not made");
-        return;
-    }
-    const std::string data = folder.read("a");
+// A photograph that fills the page. Within the budget, no way of lying should take more than 1.5
+// times the upright one.
+void wholePage(const std::string& data) {
     const double decoding = decodeSeconds(data);
     highestMemory();
-    const auto stream = cmnMake<cmnStreamMem>(std::string_view(data));
-    const struct {
-        const char* name;
-        uint32_t filter;
-        uint64_t budget;
-        cmnMatrix matrix;  // from pixels of the image to the page
-    } cases[] = {
-        {"photograph, a whole page", 0, 64, {0, 1.16933f, -1.24f, 0, 4960, 0}},
-        {"  with 200 MB", 0, 200, {0, 1.16933f, -1.24f, 0, 4960, 0}},
-        {"photograph across the page", 0, 64, {4960.0f / 6000, 0, 0, 4960.0f / 6000, 0, 0}},
-        {"photograph, stretched", 0, 64, {4960.0f / 6000, 0, 0, 7016.0f / 4000, 0, 0}},
-        {"  with 200 MB", 0, 200, {4960.0f / 6000, 0, 0, 7016.0f / 4000, 0, 0}},
-        {"  bilinear", 1, 64, {4960.0f / 6000, 0, 0, 7016.0f / 4000, 0, 0}},
-        {"  bicubic", 2, 64, {4960.0f / 6000, 0, 0, 7016.0f / 4000, 0, 0}},
-        {"photograph, turned by 30 degrees", 0, 200, {0.6f, 0.35f, -0.35f, 0.6f, 1400, 0}},
+    constexpr float across = 4960.0f / kPhotoWidth, down = 7016.0f / kPhotoHeight;
+    constexpr float turnedAcross = 4960.0f / kPhotoHeight, turnedDown = 7016.0f / kPhotoWidth;
+    const cmnMatrix upright{across, 0, 0, down, 0, 0};
+    const std::pair<const char*, cmnMatrix> turns[] = {
+        {"  mirrored", {-across, 0, 0, down, kPageWidth, 0}},
+        {"  a quarter turn", {0, turnedDown, -turnedAcross, 0, kPageWidth, 0}},
+        {"  a half turn", {-across, 0, 0, -down, kPageWidth, kPageHeight}},
+        {"  three quarter turns", {0, -turnedDown, turnedAcross, 0, 0, kPageHeight}},
     };
-    for (const auto& c : cases) {
-        Page page(c.filter, c.budget << 20);
-        const double seconds = bestSeconds([&] {
-            pntImage image(u"/image", opcKindJpeg, &page.package.package, page.colors,
-                           stream.get());
-            pntImagePlacement placement;
-            image.sizeInDips(placement.viewbox.x1, placement.viewbox.y1);
-            placement.viewport = {0, 0, kPhotoWidth, kPhotoHeight};
-            placement.transform = c.matrix;
-            for (int32_t y = 0; y < kPageHeight; y += kBandRows) {
-                const cmnRectInt band{0, y, kPageWidth, std::min(y + kBandRows, kPageHeight)};
-                if (!image.getTransformed(placement, page.colors.workFormat, band, 8, page.context))
-                    std::puts("not drawn");
-            }
-        });
-        reportPage(c.name, seconds, decoding, "decoding");
+    const auto seconds = [&](const cmnMatrix& matrix, uint64_t megabytes, uint32_t filter = 0) {
+        return pageSeconds({{opcKindJpeg, data, matrix}}, megabytes, filter);
+    };
+    for (const uint64_t megabytes : {200, 16}) {
+        const double plain = seconds(upright, megabytes);
+        const std::string name = "photograph, budget " + std::to_string(megabytes) + " MB";
+        reportPage(name.c_str(), plain, decoding, "decoding");
+        for (const auto& [turn, matrix] : turns)
+            reportPage(turn, seconds(matrix, megabytes), plain, "upright");
     }
+    reportPage("  one inch wide", seconds({0.1f, 0, 0, 0.1f, 0, 0}, 16), decoding, "decoding");
+    reportPage("photograph, bilinear, 64 MB", seconds(upright, 64, 1), decoding, "decoding");
+    reportPage("photograph, bicubic, 64 MB", seconds(upright, 64, 2), decoding, "decoding");
+    reportPage("photograph, turned by 30 degrees, 200 MB",
+               seconds({0.6f, 0.35f, -0.35f, 0.6f, 1400, 0}, 200), decoding, "decoding");
+}
+
+// So many pictures of a size on the page, in rows of so many.
+std::vector<Picture> grid(uint32_t kind, const std::string& data, int count, int columns,
+                          float scale, cmnVec2 cell) {
+    std::vector<Picture> pictures;
+    for (int i = 0; i < count; ++i) {
+        const float x = cell.x * static_cast<float>(i % columns);
+        const float y = cell.y * static_cast<float>(i / columns);
+        pictures.push_back({kind, data, {scale, 0, 0, scale, x, y}});
+    }
+    return pictures;
+}
+
+void pictures() {
+    const TestFolder folder;
+    folder.write("in.ppm", photograph());
+    if (!folder.run(
+            "cjpeg -quality 90 in.ppm > whole && pamcut 0 0 2800 3600 in.ppm | "
+            "cjpeg -quality 90 -progressive -sample 1x1 > part && "
+            "pamcut 0 0 32 32 in.ppm > small.pnm && pnmtopng -force small.pnm > small.png && "
+            "JxrEncApp -i small.pnm -o small.jxr -c 9")) {
+        std::puts("pictures not made");
+        return;
+    }
+    wholePage(folder.read("whole"));
+
+    // At most 1.5 times.
+    const std::string part = folder.read("part");
+    const double column = pageSeconds(grid(opcKindJpeg, part, 6, 1, 0.28f, {800, 1100}), 200);
+    reportPage("six progressive photographs in a row",
+               pageSeconds(grid(opcKindJpeg, part, 6, 6, 0.28f, {800, 1100}), 200), column,
+               "in a column");
+
+    // At most 3 times.
+    const std::string png = folder.read("small.png"), jpegXr = folder.read("small.jxr");
+    const double asPng = pageSeconds(grid(opcKindPng, png, 300, 20, 6.25f, {240, 240}), 200);
+    reportPage("300 small JPEG XR images",
+               pageSeconds(grid(opcKindJpegXr, jpegXr, 300, 20, 6.25f, {240, 240}), 200), asPng,
+               "as PNG");
 }
 
 // Pages of markup, within a memory budget of 16 MB.
@@ -195,5 +277,5 @@ void pages() {
 
 int main() {
     pages();
-    photographs();
+    pictures();
 }

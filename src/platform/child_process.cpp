@@ -4,17 +4,20 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <initializer_list>
 #include <new>
 
 namespace {
 
-constexpr int longestStep = 60 * 1000;  // milliseconds
+constexpr std::chrono::seconds longestStep{60};
+constexpr int longestWait = 50;  // milliseconds without asking whether the step is still wanted
 
 // The child's life: a byte comes in for each step, its answer goes out. It ends when the parent
 // does. Whatever this process had open and whoever handled its signals is none of its business.
@@ -55,31 +58,43 @@ platformError platformChildProcess::start(Step step, void* context) {
     if (process_ == 0)
         serve(sockets[1], step, context);
     const platformError error = process_ < 0 ? platformErrorOf(errno) : ERROR_SUCCESS;
+    if (process_ > 0)
+        handle_ = static_cast<int>(syscall(SYS_pidfd_open, process_, 0));
     close(sockets[1]);
     socket_ = sockets[0];
     return error;
 }
 
+// The host may reap children that it knows nothing of. The number of one that has crashed may then
+// be another process's already; its handle is nobody else's.
 platformChildProcess::~platformChildProcess() {
     if (socket_ >= 0)
         close(socket_);
-    if (process_ <= 0)
-        return;
-    kill(process_, SIGKILL);
-    while (waitpid(process_, nullptr, 0) < 0 && errno == EINTR) {
+    siginfo_t ending;
+    if (handle_ >= 0) {
+        syscall(SYS_pidfd_send_signal, handle_, SIGKILL, nullptr, 0);
+        while (waitid(P_PIDFD, static_cast<id_t>(handle_), &ending, WEXITED) < 0 &&
+               errno == EINTR) {
+        }
+        close(handle_);
+    } else if (process_ > 0 && waitpid(process_, nullptr, WNOHANG) == 0) {  // a child that lives
+        kill(process_, SIGKILL);
+        while (waitpid(process_, nullptr, 0) < 0 && errno == EINTR) {
+        }
     }
 }
 
-int32_t platformChildProcess::run() {
+int32_t platformChildProcess::run(const std::function<bool()>& isCancelled) {
     const uint8_t request = 1;
     if (send(socket_, &request, 1, MSG_NOSIGNAL) != 1)
         return -1;
+    const auto deadline = std::chrono::steady_clock::now() + longestStep;
     pollfd answered{socket_, POLLIN, 0};
-    int ready;
-    while ((ready = poll(&answered, 1, longestStep)) < 0 && errno == EINTR) {
+    for (int ready; (ready = poll(&answered, 1, longestWait)) != 1;) {
+        if ((ready < 0 && errno != EINTR) || (isCancelled && isCancelled()) ||
+            std::chrono::steady_clock::now() > deadline)
+            return -1;
     }
     int32_t answer;
-    return ready == 1 && recv(socket_, &answer, sizeof answer, MSG_WAITALL) == sizeof answer
-               ? answer
-               : -1;
+    return recv(socket_, &answer, sizeof answer, MSG_WAITALL) == sizeof answer ? answer : -1;
 }

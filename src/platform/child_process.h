@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 
 #include "platform/errors.h"
 
@@ -40,10 +41,12 @@ class platformChildProcess {
 
     // Makes the child, once.
     platformError start(Step step, void* context);
-    // Has the child do its next step; below 0 when that failed, crashed or takes too long.
-    int32_t run();
+    // Has the child do its next step; below 0 when that failed, crashed, takes too long or is no
+    // longer wanted, which is asked several times a second. After that the child is of no use.
+    int32_t run(const std::function<bool()>& isCancelled = {});
 
   private:
     int socket_ = -1;
     pid_t process_ = -1;
+    int handle_ = -1;  // of the process, where the system has such
 };

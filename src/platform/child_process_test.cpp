@@ -1,6 +1,7 @@
 #include "platform/child_process.h"
 
 #include <doctest/doctest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 
@@ -33,4 +34,12 @@ TEST_CASE("A child keeps its memory from step to step, and takes nobody along wh
     CHECK(count.steps == 0);
     CHECK(child.run() < 0);
     CHECK(child.run() < 0);
+}
+
+TEST_CASE("Nobody waits for a child whose step is no longer wanted") {
+    platformChildProcess child;
+    REQUIRE(child.start([](void*) -> int32_t { return pause(); }, nullptr) == ERROR_SUCCESS);
+    int asked = 0;
+    CHECK(child.run([&] { return ++asked == 2; }) < 0);
+    CHECK(asked == 2);
 }

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <list>
+
 #include "raster/test_scene.h"
 
 namespace {
@@ -210,49 +212,130 @@ TEST_CASE("transparency is told from the pixels") {
     }
 }
 
-TEST_CASE("an image beyond the memory budget is read once for all bands, and stays within it") {
-    struct CountingStream : cmnStreamMemGrow {
-        bool read(void* buffer, uint32_t n, uint32_t* got) override {
-            const bool good = cmnStreamMemGrow::read(buffer, n, got);
-            bytes += *got;
-            return good;
-        }
-        uint64_t bytes = 0;
-    };
-    const uint32_t width = 300, height = 400;
-    const uint64_t whole = uint64_t{width} * height * 3;
-    TestScene scene(0, 0, whole / 3);
-    std::vector<uint8_t> pixels(whole);
-    std::minstd_rand random(1);
-    for (uint8_t& sample : pixels)
-        sample = static_cast<uint8_t>(random() >> 9);
-    xpsImageInfo info;
-    info.width = width;
-    info.height = height;
-    info.format = kRgb8;
-    const auto stream = cmnMake<CountingStream>();
-    pntImage image(u"/image", opcKindPng, &scene.package, scene.colors, stream.get());
-    REQUIRE(image.encode(info, {pixels.data(), pixels.size(), 0}));
+namespace {
+
+// A photograph of 300 x 400 pixels that counts how often its decoder starts.
+struct CountedImage : pntImage {
+    static constexpr uint64_t kBytes = 300 * 400 * 3;
+
+    CountedImage(TestScene& scene, const std::string& file)
+        : pntImage(u"/image", opcKindJpeg, &scene.package, scene.colors,
+                   cmnMake<cmnStreamMem>(std::string_view(file)).get()) {
+        REQUIRE(sizeInDips(placement.viewbox.x1, placement.viewbox.y1));
+        placement.viewport = {0, 0, 500, 500};
+        starts = 0;
+    }
+    static std::string file(const std::string& options) {
+        TestFolder folder;
+        folder.write("in.pnm", writePixmap(testPixmap(300, 400, 3, 255)));
+        REQUIRE(folder.run("cjpeg -sample 1x1 " + options + " in.pnm > a.jpg"));
+        return folder.read("a.jpg");
+    }
+    cmnRef<cmnStream> openStream(uint32_t mode) override {
+        ++starts;
+        return pntImage::openStream(mode);
+    }
+
     pntImagePlacement placement;
-    REQUIRE(image.sizeInDips(placement.viewbox.x1, placement.viewbox.y1));
-    placement.viewport = {0, 0, 450, 500};
-    const auto drawBands = [&](int32_t rows) {
-        uint64_t most = 0;
-        int missing = 0;
-        stream->bytes = 0;
-        for (int32_t y = 0; y < 500; y += rows) {
-            const auto drawn = image.getTransformed(placement, scene.colors.workFormat,
-                                                    {0, y, 450, y + rows}, 8, scene.context);
-            missing += !drawn;
-            most = std::max(most, scene.memory.used());
+    int starts = 0;
+};
+
+// Draws the images band by band. Answers the most memory that was held, by the budget's blocks and
+// by all decoders but one.
+uint64_t drawBands(pntDrawContext& context, const std::vector<CountedImage*>& images,
+                   int32_t rows) {
+    uint64_t most = 0;
+    bool drawn = true;
+    for (int32_t y = 0; y < 500; y += rows) {
+        for (CountedImage* image : images) {
+            drawn &= !!image->getTransformed(image->placement, context.colors.workFormat,
+                                             {0, y, 500, y + rows}, 8, context);
+            uint64_t decoders = 0, largest = 0;
+            for (const CountedImage* other : images) {
+                decoders += other->decoderMemory();
+                largest = std::max(largest, other->decoderMemory());
+            }
+            most = std::max({most, image->manager.used(), decoders - largest});
         }
-        CHECK(missing == 0);
-        CHECK(most <= scene.memory.limit());
+    }
+    CHECK(drawn);
+    return most;
+}
+
+}  // namespace
+
+TEST_CASE("an image is decoded once when it fits the budget, else as seldom as the budget allows") {
+    const struct {
+        const char* name;
+        cmnMatrix transform;
+        int starts;  // with a budget of a third
+    } cases[] = {
+        {"upright", {}, 1},
+        {"mirrored", {-1, 0, 0, 1, 500, 0}, 1},
+        {"upside down", {1, 0, 0, -1, 0, 500}, 6},
+        {"on its right side", {0, 1, -1, 0, 500, 0}, 6},
+        {"on its left side", {0, -1, 1, 0, 0, 500}, 6},
+        {"all in one band", {0.03f, 0, 0, 0.03f, 0, 0}, 1},
+        {"all in one band, upside down", {0.03f, 0, 0, -0.03f, 0, 15}, 1},
+        {"all in one band, on its side", {0, 0.03f, -0.03f, 0, 15, 0}, 1},
     };
-    drawBands(20);
-    CHECK(stream->bytes < stream->size() * 5 / 4);
-    // Turned, bands go across the rows: as many columns are kept as there is room for.
-    placement.transform.set(0, 1, -1, 0, 500, 0);
-    drawBands(20);
-    CHECK(stream->bytes < stream->size() * 10);
+    for (const char* options : {"", "-progressive"}) {
+        const std::string file = CountedImage::file(options);
+        for (const auto& c : cases) {
+            for (const bool fits : {true, false}) {
+                INFO(std::string(c.name), std::string(options), fits ? 1 : 0);
+                TestScene scene(0, 0, CountedImage::kBytes * (fits ? 9 : 1) / 3);
+                CountedImage image(scene, file);
+                image.placement.transform = c.transform;
+                CHECK(drawBands(scene.context, {&image}, 20) <= scene.memory.limit());
+                CHECK(image.starts <= (fits ? 1 : c.starts));
+                if (fits)
+                    CHECK(image.decoderMemory() == 0);
+            }
+        }
+    }
+}
+
+TEST_CASE("images side by side and their decoders share the budget") {
+    const struct {
+        const char* options;
+        uint64_t budget;  // in images
+        int starts;       // of all six
+    } cases[] = {
+        {"-progressive", 7, 6}, {"", 4, 12}, {"-progressive", 4, 30}, {"-progressive", 2, 110}};
+    for (const auto& c : cases) {
+        INFO(std::string(c.options), c.budget);
+        const std::string file = CountedImage::file(c.options);
+        TestScene scene(0, 0, c.budget * CountedImage::kBytes);
+        std::list<CountedImage> owned;
+        std::vector<CountedImage*> images;
+        while (images.size() < 6)
+            images.push_back(&owned.emplace_back(scene, file));
+        CHECK(drawBands(scene.context, images, 20) <= scene.memory.limit());
+        int starts = 0;
+        for (const CountedImage* image : images)
+            starts += image->starts;
+        CHECK(starts <= c.starts);
+    }
+}
+
+TEST_CASE("an image beyond the budget is not offered to a module that draws images") {
+    struct DrawingOutput : PlainOutput {
+        bool hasImageDraw() override { return true; }
+        bool drawImage(const IMO_DRAWMATRIX&, const IMO_DRAWPIXEL&, const IMO_DRAWSOURCE&,
+                       const IMO_DRAWTARGET&, const IMO_DRAWSIZE&) override {
+            ++offers;
+            return fail(pntOutUnsupported);
+        }
+        int offers = 0;
+    };
+    const std::string file = CountedImage::file("");
+    for (const bool fits : {true, false}) {
+        DrawingOutput output;
+        TestScene scene(0, 0, CountedImage::kBytes * (fits ? 9 : 1) / 3);
+        pntDrawContext context(scene.colors, output, scene.configuration);
+        CountedImage image(scene, file);
+        CHECK(drawBands(context, {&image}, 20) <= scene.memory.limit());
+        CHECK(output.offers == (fits ? 25 : 0));
+    }
 }

@@ -72,13 +72,17 @@ class Decompressor {
     Decompressor& operator=(const Decompressor&) = delete;
 
     void readHeader(bool keepMarkers) {
-        run([&] {
+        const bool good = jump_.run([&] {
             if (keepMarkers) {
                 jpeg_save_markers(&codec_, JPEG_APP0 + 1, 0xFFFF);
                 jpeg_save_markers(&codec_, JPEG_APP0 + 2, 0xFFFF);
             }
             jpeg_read_header(&codec_, TRUE);
         });
+        if (good)
+            return;
+        cmnErrorLog::Add(7, 6, cmnRecord, location_, fatalError, image_.name(), jump_.message);
+        xpsImageFail(image_, 6, location_, "%ls: Read of JPEG Header failed.");
     }
 
     template <class Work>
@@ -96,12 +100,12 @@ class Decompressor {
     jpeg_decompress_struct& codec() noexcept { return codec_; }
 
   private:
+    static constexpr char fatalError[] = "%ls: JPEG Fatal error - %s";
+
     static Decompressor& self(j_common_ptr codec) {
         return *static_cast<Decompressor*>(codec->client_data);
     }
-    [[noreturn]] void fail() {
-        xpsImageFail(image_, 6, location_, "%ls: JPEG Fatal error - %s", jump_.message);
-    }
+    [[noreturn]] void fail() { xpsImageFail(image_, 6, location_, fatalError, jump_.message); }
 
     // Called inside libjpeg: nothing may be thrown from here.
     void fill() {
@@ -252,14 +256,10 @@ void readExif(const Exif& exif, xpsImageInfo& info) {
             break;
         const uint32_t value = exif.at(entry + 8, exif.at(entry + 2, 2) == 3 ? 2 : 4);
         switch (exif.at(entry, 2)) {
-            case 262:  // PhotometricInterpretation
-                if (value == 2)
-                    info.format.flags |= xpsPixelMinIsWhite;
-                break;
-            case 282:
+            case 282:  // XResolution
                 x = exif.rational(value);
                 break;
-            case 283:
+            case 283:  // YResolution
                 y = exif.rational(value);
                 break;
             case 296:  // ResolutionUnit
@@ -313,10 +313,13 @@ class Reader : public xpsImageReader {
             uint64_t{info.width} * info.height / 64 > size * 8)
             xpsImageFail(image, 6, "xpsImageJpeg::decode",
                          "%ls: JPEG data ends before the image does");
-        // Coefficients of 16 bits for the whole image, or buffers for some rows of blocks.
+        // Buffers for some rows of blocks, and with several scans the coefficients of all.
         const bool scans = jpeg_has_multiple_scans(&codec);
-        const uint64_t rows = scans ? 2 * uint64_t{height} : 48;
-        memory_ = inputSize + rows * rowBytes_;
+        memory_ = inputSize + 48 * rowBytes_;
+        for (int i = 0; scans && i < codec.num_components; ++i) {
+            const jpeg_component_info& component = codec.comp_info[i];
+            memory_ += sizeof(JBLOCK) * component.width_in_blocks * component.height_in_blocks;
+        }
         if (scans || codec.arith_code)
             file_.needEnd();
         file_.run([&] { jpeg_start_decompress(&codec); });
@@ -377,6 +380,12 @@ class Jpeg : public xpsImageCore {
     }
     std::unique_ptr<xpsImageReader> open(xpsImage& image, const xpsImageInfo& info) const override {
         return std::make_unique<Reader>(image, info);
+    }
+    void encode(xpsImage&, cmnStream&, const xpsImageInfo&, const xpsImageRows&,
+                const xpsImageRows&) const override {
+        cmnErrorLog::Add(
+            7, 9, cmnRecordAndThrow, "xpsImageJpeg::encode",
+            "Jpeg encoding is currently deprecated, it does not work.  Try using pngs?");
     }
 };
 

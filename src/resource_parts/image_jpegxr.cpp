@@ -6,12 +6,17 @@
 //
 // jxrlib writes pixels as the codestream demands. So the codestream must agree with the pixel
 // format, and the rows go into a slab of our own with room to spare. Damaged codestreams crash it
-// all the same: but for the header it works in a process of its own.
+// all the same: but for the header it works in a process of its own, one for all images of a
+// job, which gets their files and gives their rows through shared memory.
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <optional>
+#include <span>
+#include <utility>
 
 #include "package/archive_parts.h"
+#include "package/package.h"
 #include "platform/child_process.h"
 #include "resource_parts/image_core.h"
 
@@ -34,47 +39,82 @@ constexpr uint32_t widest = 1 << 18;  // jxrlib holds some rows of blocks, 128 b
 constexpr uint8_t formatFamily[15] = {0x24, 0xc3, 0xdd, 0x6f, 0x03, 0x4e, 0xfe, 0x4b,
                                       0xb1, 0x85, 0x3d, 0x77, 0x76, 0x8d, 0xc9};
 
+constexpr uint32_t rgba = xpsPixelRgb | xpsPixelAlpha, bgra = xpsPixelBgr | xpsPixelAlpha;
+
 constexpr struct {
     uint8_t id;
     xpsPixelFormat format;  // flags, channels, bits per pixel, bits per channel
 } pixelFormats[] = {
-    {0x05, {0x4, 1, 1, 1, 0}},       {0x06, {0x80, 1, 2, 2, 0}},
-    {0x07, {0x80, 1, 4, 4, 0}},      {0x08, {0x80, 1, 8, 8, 0}},
-    {0x09, {0x20010, 3, 16, 5, 0}},  {0x0A, {0x10, 3, 16, 5, 0}},
-    {0x0B, {0x80, 1, 16, 16, 0}},    {0x0D, {0x8, 3, 24, 8, 0}},
-    {0x0C, {0x10, 3, 24, 8, 0}},     {0x0E, {0x10, 3, 32, 8, 0}},
-    {0x0F, {0x12, 4, 32, 8, 0}},     {0x10, {0x2012, 4, 32, 8, 0}},
-    {0x11, {0x280, 1, 32, 32, 0}},   {0x12, {0x408, 3, 48, 16, 0}},
-    {0x13, {0x480, 1, 16, 16, 0}},   {0x14, {0x810, 3, 32, 10, 0}},
-    {0x15, {0x8, 3, 48, 16, 0}},     {0x16, {0xA, 4, 64, 16, 0}},
-    {0x17, {0x200A, 4, 64, 16, 0}},  {0x18, {0x408, 3, 96, 32, 0}},
-    {0x19, {0x20A, 4, 128, 32, 0}},  {0x1A, {0x220A, 4, 128, 32, 0}},
-    {0x1B, {0x208, 3, 128, 32, 0}},  {0x1C, {0x40, 4, 32, 8, 0}},
-    {0x1D, {0x40A, 4, 64, 16, 0}},   {0x40, {0x408, 3, 64, 16, 0}},
-    {0x1E, {0x40A, 4, 128, 32, 0}},  {0x41, {0x408, 3, 128, 32, 0}},
-    {0x3A, {0x10A, 4, 64, 16, 0}},   {0x42, {0x108, 3, 64, 16, 0}},
-    {0x3B, {0x108, 3, 48, 16, 0}},   {0x3D, {0x20, 3, 32, 8, 0}},
-    {0x3E, {0x180, 1, 16, 16, 0}},   {0x3F, {0x480, 1, 32, 32, 0}},
-    {0x1F, {0x40, 4, 64, 16, 0}},    {0x20, {0x1000, 3, 24, 8, 0}},
-    {0x21, {0x1000, 4, 32, 8, 0}},   {0x22, {0x1000, 5, 40, 8, 0}},
-    {0x23, {0x1000, 6, 48, 8, 0}},   {0x24, {0x1000, 7, 56, 8, 0}},
-    {0x25, {0x1000, 8, 64, 8, 0}},   {0x26, {0x1000, 3, 48, 16, 0}},
-    {0x27, {0x1000, 4, 64, 16, 0}},  {0x28, {0x1000, 5, 80, 16, 0}},
-    {0x29, {0x1000, 6, 96, 16, 0}},  {0x2A, {0x1000, 7, 112, 16, 0}},
-    {0x2B, {0x1000, 8, 128, 16, 0}}, {0x2C, {0x42, 5, 40, 8, 0}},
-    {0x2D, {0x42, 5, 80, 16, 0}},    {0x2E, {0x1002, 4, 32, 8, 0}},
-    {0x2F, {0x1002, 5, 40, 8, 0}},   {0x30, {0x1002, 6, 48, 8, 0}},
-    {0x31, {0x1002, 7, 56, 8, 0}},   {0x32, {0x1002, 8, 64, 8, 0}},
-    {0x33, {0x1002, 9, 72, 8, 0}},   {0x34, {0x1002, 4, 64, 16, 0}},
-    {0x35, {0x1002, 5, 80, 16, 0}},  {0x36, {0x1002, 6, 96, 16, 0}},
-    {0x37, {0x1002, 7, 112, 16, 0}}, {0x38, {0x1002, 8, 128, 16, 0}},
-    {0x39, {0x1002, 9, 144, 16, 0}},
+    {0x05, {xpsPixelBilevel, 1, 1, 1}},                                  // BlackWhite
+    {0x06, {xpsPixelGray, 1, 2, 2}},                                     // 2bppGray
+    {0x07, {xpsPixelGray, 1, 4, 4}},                                     // 4bppGray
+    {0x08, {xpsPixelGray, 1, 8, 8}},                                     // 8bppGray
+    {0x09, {xpsPixelBgr | xpsPixelFiveBit, 3, 16, 5}},                   // 16bppBGR555
+    {0x0A, {xpsPixelBgr, 3, 16, 5}},                                     // 16bppBGR565
+    {0x0B, {xpsPixelGray, 1, 16, 16}},                                   // 16bppGray
+    {0x0D, {xpsPixelRgb, 3, 24, 8}},                                     // 24bppRGB
+    {0x0C, {xpsPixelBgr, 3, 24, 8}},                                     // 24bppBGR
+    {0x0E, {xpsPixelBgr, 3, 32, 8}},                                     // 32bppBGR
+    {0x0F, {bgra, 4, 32, 8}},                                            // 32bppBGRA
+    {0x10, {bgra | xpsPixelPremultiplied, 4, 32, 8}},                    // 32bppPBGRA
+    {0x11, {xpsPixelGray | xpsPixelFloat, 1, 32, 32}},                   // 32bppGrayFloat
+    {0x12, {xpsPixelRgb | xpsPixelFixed, 3, 48, 16}},                    // 48bppRGBFixedPoint
+    {0x13, {xpsPixelGray | xpsPixelFixed, 1, 16, 16}},                   // 16bppGrayFixedPoint
+    {0x14, {xpsPixelBgr | xpsPixelTenBit, 3, 32, 10}},                   // 32bppBGR101010
+    {0x15, {xpsPixelRgb, 3, 48, 16}},                                    // 48bppRGB
+    {0x16, {rgba, 4, 64, 16}},                                           // 64bppRGBA
+    {0x17, {rgba | xpsPixelPremultiplied, 4, 64, 16}},                   // 64bppPRGBA
+    {0x18, {xpsPixelRgb | xpsPixelFixed, 3, 96, 32}},                    // 96bppRGBFixedPoint
+    {0x19, {rgba | xpsPixelFloat, 4, 128, 32}},                          // 128bppRGBAFloat
+    {0x1A, {rgba | xpsPixelPremultiplied | xpsPixelFloat, 4, 128, 32}},  // 128bppPRGBAFloat
+    {0x1B, {xpsPixelRgb | xpsPixelFloat, 3, 128, 32}},                   // 128bppRGBFloat
+    {0x1C, {xpsPixelCmyk, 4, 32, 8}},                                    // 32bppCMYK
+    {0x1D, {rgba | xpsPixelFixed, 4, 64, 16}},                           // 64bppRGBAFixedPoint
+    {0x40, {xpsPixelRgb | xpsPixelFixed, 3, 64, 16}},                    // 64bppRGBFixedPoint
+    {0x1E, {rgba | xpsPixelFixed, 4, 128, 32}},                          // 128bppRGBAFixedPoint
+    {0x41, {xpsPixelRgb | xpsPixelFixed, 3, 128, 32}},                   // 128bppRGBFixedPoint
+    {0x3A, {rgba | xpsPixelHalf, 4, 64, 16}},                            // 64bppRGBAHalf
+    {0x42, {xpsPixelRgb | xpsPixelHalf, 3, 64, 16}},                     // 64bppRGBHalf
+    {0x3B, {xpsPixelRgb | xpsPixelHalf, 3, 48, 16}},                     // 48bppRGBHalf
+    {0x3D, {xpsPixelSharedExponent, 3, 32, 8}},                          // 32bppRGBE
+    {0x3E, {xpsPixelGray | xpsPixelHalf, 1, 16, 16}},                    // 16bppGrayHalf
+    {0x3F, {xpsPixelGray | xpsPixelFixed, 1, 32, 32}},                   // 32bppGrayFixedPoint
+    {0x1F, {xpsPixelCmyk, 4, 64, 16}},                                   // 64bppCMYK
+    {0x20, {xpsPixelChannels, 3, 24, 8}},                                // 24bpp3Channels
+    {0x21, {xpsPixelChannels, 4, 32, 8}},                                // 32bpp4Channels
+    {0x22, {xpsPixelChannels, 5, 40, 8}},                                // 40bpp5Channels
+    {0x23, {xpsPixelChannels, 6, 48, 8}},                                // 48bpp6Channels
+    {0x24, {xpsPixelChannels, 7, 56, 8}},                                // 56bpp7Channels
+    {0x25, {xpsPixelChannels, 8, 64, 8}},                                // 64bpp8Channels
+    {0x26, {xpsPixelChannels, 3, 48, 16}},                               // 48bpp3Channels
+    {0x27, {xpsPixelChannels, 4, 64, 16}},                               // 64bpp4Channels
+    {0x28, {xpsPixelChannels, 5, 80, 16}},                               // 80bpp5Channels
+    {0x29, {xpsPixelChannels, 6, 96, 16}},                               // 96bpp6Channels
+    {0x2A, {xpsPixelChannels, 7, 112, 16}},                              // 112bpp7Channels
+    {0x2B, {xpsPixelChannels, 8, 128, 16}},                              // 128bpp8Channels
+    {0x2C, {xpsPixelCmyk | xpsPixelAlpha, 5, 40, 8}},                    // 40bppCMYKAlpha
+    {0x2D, {xpsPixelCmyk | xpsPixelAlpha, 5, 80, 16}},                   // 80bppCMYKAlpha
+    {0x2E, {xpsPixelChannels | xpsPixelAlpha, 4, 32, 8}},                // 32bpp3ChannelsAlpha
+    {0x2F, {xpsPixelChannels | xpsPixelAlpha, 5, 40, 8}},                // 40bpp4ChannelsAlpha
+    {0x30, {xpsPixelChannels | xpsPixelAlpha, 6, 48, 8}},                // 48bpp5ChannelsAlpha
+    {0x31, {xpsPixelChannels | xpsPixelAlpha, 7, 56, 8}},                // 56bpp6ChannelsAlpha
+    {0x32, {xpsPixelChannels | xpsPixelAlpha, 8, 64, 8}},                // 64bpp7ChannelsAlpha
+    {0x33, {xpsPixelChannels | xpsPixelAlpha, 9, 72, 8}},                // 72bpp8ChannelsAlpha
+    {0x34, {xpsPixelChannels | xpsPixelAlpha, 4, 64, 16}},               // 64bpp3ChannelsAlpha
+    {0x35, {xpsPixelChannels | xpsPixelAlpha, 5, 80, 16}},               // 80bpp4ChannelsAlpha
+    {0x36, {xpsPixelChannels | xpsPixelAlpha, 6, 96, 16}},               // 96bpp5ChannelsAlpha
+    {0x37, {xpsPixelChannels | xpsPixelAlpha, 7, 112, 16}},              // 112bpp6ChannelsAlpha
+    {0x38, {xpsPixelChannels | xpsPixelAlpha, 8, 128, 16}},              // 128bpp7ChannelsAlpha
+    {0x39, {xpsPixelChannels | xpsPixelAlpha, 9, 144, 16}},              // 144bpp8ChannelsAlpha
 };
 
 BITDEPTH_BITS depthOf(const xpsPixelFormat& format) {
     switch (format.bitsPerChannel) {
         case 1:
             return BD_1;
+        case 2:
+        case 4:
+            return BDB_MAX;  // no codestream has these
         case 5:
             return format.has(xpsPixelFiveBit) ? BD_5 : BD_565;
         case 10:
@@ -168,7 +208,7 @@ class ContainerReader {
         const uint32_t value = word(entry + 8);
         switch (entry[0] | entry[1] << 8) {
             case 0xBC01:
-                readFormat(value, container.format);
+                formatDecode(value, container.format);
                 break;
             case 0xBC02:
                 container.orientation = std::min<uint32_t>(value, O_MAX - 1);
@@ -197,7 +237,7 @@ class ContainerReader {
                 break;
         }
     }
-    void readFormat(uint32_t offset, xpsPixelFormat& format) {
+    void formatDecode(uint32_t offset, xpsPixelFormat& format) {
         uint8_t guid[16];
         bytesAt(offset, guid, sizeof guid);
         if (!std::memcmp(guid, formatFamily, sizeof formatFamily))
@@ -217,10 +257,12 @@ class ContainerReader {
 
 // --- codestreams ---
 
+using Bytes = std::span<const uint8_t>;
+
 // A codestream in memory as jxrlib reads it.
 class Source {
   public:
-    Source(const xpsBytes& data, uint64_t offset) : data_(data), position_(offset) {
+    Source(Bytes data, uint64_t offset) : data_(data), position_(offset) {
         wmp_.state.pvObj = this;
         wmp_.EOS = [](WMPStream* wmp) -> Bool {
             return self(wmp).position_ >= self(wmp).data_.size();
@@ -263,7 +305,7 @@ class Source {
     }
 
     WMPStream wmp_{};
-    const xpsBytes& data_;
+    Bytes data_;
     uint64_t position_;
     bool passedEnd_ = false;
 };
@@ -272,7 +314,7 @@ class Source {
 class Plane {
   public:
     // `size` is that of the whole file, of which `data` may be a part.
-    Plane(const xpsBytes& data, uint64_t size, const Container& container, bool alpha)
+    Plane(Bytes data, uint64_t size, const Container& container, bool alpha)
         : source_(data, alpha ? container.alphaOffset : container.imageOffset) {
         const xpsPixelFormat& format = container.format;
         info.cfColorFormat = alpha ? Y_ONLY : colorsOf(format);
@@ -291,6 +333,16 @@ class Plane {
                 header.cWidth / blockSize * (header.cHeight / blockSize) <= size * 8;
         width = header.cWidth;
         height = header.cHeight;
+        // jxrlib makes gray of luma in all rows of the image at each call, also in those beyond the
+        // slab. It is kept from that, but for pixels with alpha, which it writes in colour only.
+        isLumaAlone = info.cfColorFormat == CF_RGB && parameters.cfColorFormat == Y_ONLY;
+        needsAllRows = isLumaAlone && parameters.uAlphaMode != 0;
+        if (isLumaAlone && !needsAllRows)
+            info.cfColorFormat = Y_ONLY;
+    }
+    ~Plane() {
+        if (codec_)
+            ImageStrDecTerm(codec_);
     }
     Plane(const Plane&) = delete;
     Plane& operator=(const Plane&) = delete;
@@ -312,6 +364,8 @@ class Plane {
     }
 
     bool valid;
+    bool isLumaAlone;  // of colour pixels, the first sample only counts
+    bool needsAllRows;
     size_t width, height;  // as stored, before any turn
     CWMImageInfo info{};
     CWMIStrCodecParam parameters{};
@@ -331,120 +385,299 @@ class Plane {
                 return colors == NCOMPONENT &&
                        parameters.cChannel == format.channels - (format.has(xpsPixelAlpha) ? 1 : 0);
             default:
-                return colors >= YUV_420 && colors <= YUV_444;
+                // Pixels with whole samples may be stored as their luma alone.
+                return (colors >= YUV_420 && colors <= YUV_444) ||
+                       (colors == Y_ONLY && colorsOf(format) == CF_RGB &&
+                        format.bitsPerChannel % 8 == 0);
         }
     }
 
     Source source_;
-    CTXSTRCODEC codec_ = nullptr;  // freed by the end of the process in which it works
+    CTXSTRCODEC codec_ = nullptr;
     uint32_t row_ = 0;
-};
-
-// --- rows ---
-
-// What works in the child process.
-struct Decoder {
-    Decoder(const xpsBytes& data, const Container& container)
-        : pixels(data, data.size(), container, false),
-          // An image that is to be turned or mirrored is decoded whole.
-          whole(container.orientation != O_NONE) {
-        if (container.planarAlpha())
-            alpha.emplace(data, data.size(), container, true);
-    }
-
-    static int32_t step(void* self) { return static_cast<Decoder*>(self)->decode(); }
-
-    // Fills the slab from its beginning; the number of rows.
-    int32_t decode() {
-        if (whole)
-            return decodeWhole(pixels) && (!alpha || decodeWhole(*alpha)) ? int32_t(height) : -1;
-        int32_t lines = 0;
-        for (uint32_t calls = 0; !lines && calls < 8; ++calls) {
-            auto* const top =
-                reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(slab) - done * stride);
-            lines = pixels.decode(top, stride, blockSize);
-            if (lines >= 0 && alpha && alpha->decode(top, stride, blockSize) != lines)
-                return -1;
-        }
-        done += static_cast<uint32_t>(std::max(lines, 0));
-        return lines;
-    }
-    bool decodeWhole(Plane& plane) const {
-        uint32_t calls = 0;
-        for (uint64_t got = 0; got < plane.height;) {
-            const int32_t lines = plane.decode(slab, stride, UINT32_MAX);
-            if (lines < 0 || calls++ > plane.height / blockSize + 8)
-                return false;
-            got += static_cast<uint32_t>(lines);
-        }
-        return true;
-    }
-
-    Plane pixels;
-    std::optional<Plane> alpha;
-    bool whole;
-    uint8_t* slab = nullptr;
-    uint64_t stride = 0;
-    uint32_t height = 0;
-    uint64_t done = 0;
 };
 
 bool isTurned(const Container& container) {
     return container.orientation >= O_RCW;
 }
 
-class Reader : public xpsImageReader {
-  public:
-    Reader(xpsImage& image, const xpsImageInfo& info)
-        : xpsImageReader(info.height), image_(image), rowBytes_(info.format.rowBytes(info.width)) {
-        ContainerReader file(image, location);
-        const Container container = file.read();
-        xpsBytes data(file.size());
-        file.bytesAt(0, data.data(), data.size());
-        Decoder decoder(data, container);
-        const bool turned = isTurned(container);
-        for (const Plane* plane : {&decoder.pixels, decoder.alpha ? &*decoder.alpha : nullptr})
-            if (plane && (!plane->valid || (turned ? plane->height : plane->width) != info.width ||
-                          (turned ? plane->width : plane->height) != info.height))
-                fail();
-        decoder.height = height;
-        decoder.stride = stride_ = (rowBytes_ + 127) / 128 * 128;
-        const uint64_t size = stride_ * ((decoder.whole ? uint64_t{height} : blockSize) + 1);
-        if (size > slabLimit)
-            xpsImageFail(image, 5, location, "%ls: Image is too large to be turned");
-        slab_.emplace(size);
-        decoder.slab = slab_->data();
-        if (const platformError error = process_.start(Decoder::step, &decoder))
-            xpsImageFail(image, 5, location, "%ls: No process to be had; err: %u", error);
+// What the header of the pixels' codestream tells.
+struct Header {
+    Header(ContainerReader& file, Container container)
+        // It has at most some thousand tiles.
+        : data(std::min<uint64_t>(file.size() - container.imageOffset, 1 << 16)) {
+        file.bytesAt(std::exchange(container.imageOffset, 0), data.data(), data.size());
+        plane.emplace(data, file.size(), container, false);
+        if (!plane->valid)
+            file.fail("the codestream is damaged or of another pixel format");
     }
 
-    uint64_t memory() const override { return slab_->size() + (16 << 20); }
+    xpsBytes data;
+    std::optional<Plane> plane;
+};
+
+// --- in the child process ---
+
+// An image as the query has found it.
+struct Image {
+    Container container;
+    uint32_t width, height;
+    bool isDecodedWhole;
+
+    uint64_t rowBytes() const { return container.format.rowBytes(width); }
+    // jxrlib writes whole macroblocks, into rows that begin at multiples of 128 bytes.
+    uint64_t slabStride() const { return (rowBytes() + 127) / 128 * 128; }
+    uint64_t slabSize() const {
+        return slabStride() * ((isDecodedWhole ? uint64_t{height} : blockSize) + 1);
+    }
+};
+
+class Decoder {
+  public:
+    explicit Decoder(const Image& image) : image_(image) {}
+
+    // The next bytes of the file, all before the first row is read.
+    void feed(Bytes bytes) { file_.insert(file_.end(), bytes.begin(), bytes.end()); }
+
+    // The next rows, without gaps.
+    bool read(uint8_t* rows, uint32_t count) {
+        if (!pixels_ && !open())
+            return false;
+        for (; count; --count, ++next_, rows += image_.rowBytes()) {
+            if (next_ == slabEnd_ && !fillSlab())
+                return false;
+            std::memcpy(rows, slab() + (next_ - slabBegin_) * image_.slabStride(),
+                        image_.rowBytes());
+            if (pixels_->isLumaAlone)
+                spreadLuma(rows);
+        }
+        return true;
+    }
+    bool isDone() const { return next_ == image_.height; }
+
+  private:
+    bool open() {
+        const auto openPlane = [this](std::optional<Plane>& plane, bool alpha) {
+            plane.emplace(file_, file_.size(), image_.container, alpha);
+            const bool turned = isTurned(image_.container);
+            return plane->valid && (turned ? plane->height : plane->width) == image_.width &&
+                   (turned ? plane->width : plane->height) == image_.height;
+        };
+        slab_.resize(image_.slabSize() / sizeof(Line));
+        return openPlane(pixels_, false) &&
+               (!image_.container.planarAlpha() || openPlane(alpha_, true));
+    }
+    uint8_t* slab() { return slab_.front().bytes; }
+
+    bool fillSlab() {
+        slabBegin_ = slabEnd_;
+        if (image_.isDecodedWhole) {
+            slabEnd_ = image_.height;
+            return decodeWhole(*pixels_) && (!alpha_ || decodeWhole(*alpha_));
+        }
+        const uint64_t stride = image_.slabStride();
+        auto* const top =
+            reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(slab()) - slabBegin_ * stride);
+        int32_t lines = 0;
+        for (uint32_t calls = 0; !lines && calls < 8; ++calls) {
+            lines = pixels_->decode(top, stride, blockSize);
+            if (lines >= 0 && alpha_ && alpha_->decode(top, stride, blockSize) != lines)
+                return false;
+        }
+        slabEnd_ += static_cast<uint32_t>(lines);
+        return lines > 0 && lines <= int32_t{blockSize};
+    }
+    bool decodeWhole(Plane& plane) {
+        uint32_t calls = 0;
+        for (uint64_t got = 0; got < plane.height;) {
+            const int32_t lines = plane.decode(slab(), image_.slabStride(), UINT32_MAX);
+            if (lines < 0 || calls++ > plane.height / blockSize + 8)
+                return false;
+            got += static_cast<uint32_t>(lines);
+        }
+        return true;
+    }
+    // The first sample of each pixel into the next two.
+    void spreadLuma(uint8_t* row) const {
+        const xpsPixelFormat& format = image_.container.format;
+        const uint32_t sample = format.bitsPerChannel / 8;
+        for (uint32_t x = 0; x < image_.width; ++x, row += format.bitsPerPixel / 8)
+            for (uint32_t i = sample; i < 3 * sample; ++i)
+                row[i] = row[i - sample];
+    }
+
+    struct alignas(128) Line {
+        uint8_t bytes[128];
+    };
+
+    const Image image_;
+    std::vector<uint8_t> file_;
+    std::optional<Plane> pixels_, alpha_;
+    std::vector<Line> slab_;
+    uint32_t slabBegin_ = 0;  // the rows that the slab holds
+    uint32_t slabEnd_ = 0;
+    uint32_t next_ = 0;
+};
+
+// --- between the processes ---
+
+enum class Order { Feed, Read, Close };
+
+// What both see. The parent takes nothing from here but the bytes of the rows it has asked for.
+struct Mailbox {
+    static constexpr uint32_t usualLoad = 256 << 10;
+
+    Order order;
+    uint32_t decoder;  // its number; one that is fed for the first time is made
+    Image image;
+    uint32_t count;         // bytes of the file, or rows
+    uint8_t data[8 << 20];  // has room for the longest row
+};
+
+// The child process of a job. After a failure its memory can't be trusted, and it gets no more
+// work.
+class Worker {
+  public:
+    // That of the job on this thread, or a new one. It lasts as long as the images that have used
+    // it.
+    static std::shared_ptr<Worker> of(xpsImage& image, const char* location) {
+        static thread_local std::weak_ptr<Worker> current;
+        std::shared_ptr<Worker> worker = current.lock();
+        if (!worker || !worker->process_) {
+            worker = std::make_shared<Worker>();
+            if (const platformError error = worker->process_->start(serve, worker.get()))
+                xpsImageFail(image, 5, location, "%ls: No process to be had; err: %u", error);
+            current = worker;
+        }
+        image.codecState = worker;
+        return worker;
+    }
+
+    uint32_t newDecoder() { return ++decodersMade_; }
+    bool hasServedOthers() const { return decodersMade_ > 1; }
+    uint8_t* data() const { return mailbox().data; }
+
+    bool run(Order order, uint32_t decoder, const Image& image, uint32_t count,
+             const opcPackage& package) {
+        if (!process_)
+            return false;
+        Mailbox& box = mailbox();
+        box.order = order;
+        box.decoder = decoder;
+        box.image = image;
+        box.count = count;
+        if (process_->run([&] { return package.cancelled(); }) < 0)
+            process_.reset();
+        return process_.has_value();
+    }
+
+  private:
+    Mailbox& mailbox() const { return *reinterpret_cast<Mailbox*>(shared_.data()); }
+
+    static int32_t serve(void* self) noexcept {
+        Mailbox& box = static_cast<Worker*>(self)->mailbox();
+        std::map<uint32_t, Decoder>& decoders = static_cast<Worker*>(self)->decoders_;
+        Decoder& decoder = decoders.try_emplace(box.decoder, box.image).first->second;
+        if (box.order == Order::Feed)
+            decoder.feed({box.data, box.count});
+        if (box.order == Order::Read && !decoder.read(box.data, box.count))
+            return -1;
+        if (box.order == Order::Close || decoder.isDone())
+            decoders.erase(box.decoder);
+        return 0;
+    }
+
+    platformSharedMemory shared_{sizeof(Mailbox)};
+    std::optional<platformChildProcess> process_{std::in_place};
+    uint32_t decodersMade_ = 0;
+    std::map<uint32_t, Decoder> decoders_;  // in the child
+};
+
+// --- rows ---
+
+class Reader : public xpsImageReader {
+  public:
+    Reader(xpsImage& part, const xpsImageInfo& info)
+        : xpsImageReader(info.height), part_(part), image_(describe(part, info)) {
+        if (image_.slabSize() > slabLimit || image_.rowBytes() > sizeof Mailbox::data)
+            xpsImageFail(part, 5, location, "%ls: Image is too large to be turned");
+    }
+    ~Reader() override {
+        if (worker_ && given_ < height)
+            ask(Order::Close, 0);
+    }
+
+    // jxrlib holds two rows of macroblocks, in samples of 32 bits.
+    uint64_t memory() const override {
+        const uint64_t samples = uint64_t{image_.width} * image_.container.format.channels;
+        return fileSize_ + image_.slabSize() + 2 * blockSize * samples * sizeof(int32_t);
+    }
 
   protected:
     void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
-        for (uint32_t y = next(); count; ++y, --count, rows += stride) {
-            if (y >= slabEnd_) {
-                const int32_t lines = process_.run();
-                if (lines <= 0 || static_cast<uint64_t>(lines) * stride_ > slab_->size())
-                    fail();
-                slabBegin_ = slabEnd_;
-                slabEnd_ += static_cast<uint32_t>(lines);
-            }
-            std::memcpy(rows, slab_->data() + (y - slabBegin_) * stride_, rowBytes_);
+        const uint64_t rowBytes = image_.rowBytes();
+        for (uint32_t y = next(), end = y + count; y < end;) {
+            const uint32_t wanted = std::min(end - y, rowsAtOnce());
+            fetch(y, wanted);
+            for (uint32_t i = 0; i < wanted; ++i, ++y, rows += stride)
+                std::memcpy(rows, worker_->data() + i * rowBytes, rowBytes);
         }
     }
 
   private:
     static constexpr char location[] = "xpsImageWmp::decode";
-    [[noreturn]] void fail() { xpsImageFail(image_, 9, location, "%ls: Failed to decode image"); }
 
-    xpsImage& image_;
-    uint64_t rowBytes_;
-    uint64_t stride_;
-    std::optional<platformSharedMemory> slab_;
-    platformChildProcess process_;
-    uint32_t slabBegin_ = 0;  // the rows that the slab holds
-    uint32_t slabEnd_ = 0;
+    static Image describe(xpsImage& part, const xpsImageInfo& info) {
+        ContainerReader file(part, location);
+        const Container container = file.read();
+        // An image that is to be turned or mirrored is decoded whole.
+        return {container, info.width, info.height,
+                container.orientation != O_NONE || Header(file, container).plane->needsAllRows};
+    }
+    uint32_t rowsAtOnce() const {
+        return static_cast<uint32_t>(std::max<uint64_t>(Mailbox::usualLoad / image_.rowBytes(), 1));
+    }
+    bool ask(Order order, uint32_t count) {
+        if (order == Order::Read)
+            given_ += count;
+        return worker_->run(order, decoder_, image_, count, *part_.package());
+    }
+
+    // Gets rows into the worker's data. A failure may be another image's doing, unless the worker
+    // has seen none.
+    void fetch(uint32_t first, uint32_t count) {
+        bool good = (worker_ || openAt(first)) && ask(Order::Read, count);
+        if (!good && worker_->hasServedOthers() && !part_.package()->cancelled())
+            good = openAt(first) && ask(Order::Read, count);
+        if (part_.package()->cancelled())
+            throw cmnException(location, "Cancel detected");
+        if (!good)
+            xpsImageFail(part_, 9, location, "%ls: Failed to decode image");
+    }
+
+    bool openAt(uint32_t row) {
+        ContainerReader file(part_, location);
+        worker_ = Worker::of(part_, location);
+        decoder_ = worker_->newDecoder();
+        fileSize_ = file.size();
+        given_ = 0;
+        bool good = true;
+        for (uint64_t at = 0; good && at < fileSize_; at += Mailbox::usualLoad) {
+            const uint64_t bytes = std::min<uint64_t>(fileSize_ - at, Mailbox::usualLoad);
+            file.bytesAt(at, worker_->data(), bytes);
+            good = ask(Order::Feed, static_cast<uint32_t>(bytes));
+        }
+        while (good && given_ < row)
+            good = ask(Order::Read, std::min(row - given_, rowsAtOnce()));
+        return good;
+    }
+
+    xpsImage& part_;
+    const Image image_;
+    uint64_t fileSize_ = 0;
+    std::shared_ptr<Worker> worker_;
+    uint32_t decoder_ = 0;
+    uint32_t given_ = 0;  // rows that the decoder has given
 };
 
 class JpegXr : public xpsImageCore {
@@ -453,14 +686,8 @@ class JpegXr : public xpsImageCore {
         static constexpr char location[] = "xpsImageWmp::queryInfo";
         ContainerReader file(image, location);
         const Container container = file.read();
-        // Only the codestream's header is needed, of at most some thousand tiles.
-        xpsBytes data(std::min<uint64_t>(file.size() - container.imageOffset, 1 << 16));
-        file.bytesAt(container.imageOffset, data.data(), data.size());
-        Container start = container;
-        start.imageOffset = 0;
-        const Plane plane(data, file.size(), start, false);
-        if (!plane.valid)
-            file.fail("the codestream is damaged or of another pixel format");
+        const Header header(file, container);
+        const Plane& plane = *header.plane;
         info.format = container.format;
         if (plane.parameters.bBlackWhite)
             info.format.flags |= xpsPixelMinIsWhite;

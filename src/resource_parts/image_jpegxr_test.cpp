@@ -1,5 +1,11 @@
 #include "resource_parts/test_images.h"
 
+#include <signal.h>
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+
 #include <jxrlib/windowsmediaphoto.h>
 
 namespace {
@@ -76,6 +82,7 @@ TEST_CASE("JPEG XR images decode as JxrDecApp does") {
          24},
         {"color 8, overlap, 4:2:0", 3, 255, "-c 9 -d 1 -l 2 -q 0.5", "pnm", xpsPixelRgb, 24},
         {"color 16", 3, 65535, "-c 10", "tif", xpsPixelRgb, 48},
+        {"color 8, luma alone", 3, 255, "-c 9 -d 0", "pnm", xpsPixelRgb, 24},
     };
     TestFolder folder;
     TestImages images;
@@ -184,4 +191,36 @@ TEST_CASE("damaged JPEG XR images fail with an event, whatever they do to the li
     folder.write("in.pnm", writePixmap(testPixmap(120, 90, 3, 255)));
     REQUIRE(folder.run("JxrEncApp -i in.pnm -o a.jxr -c 9 -q 0.5 -f -p > log"));
     checkDamage(opcKindJpegXr, folder.read("a.jxr"), 150);
+}
+
+TEST_CASE("JPEG XR images share one process, and go on when it has crashed") {
+    const auto children = [] {
+        std::ifstream list("/proc/thread-self/children");
+        return std::vector<pid_t>(std::istream_iterator<pid_t>(list), {});
+    };
+    TestFolder folder;
+    folder.write("in.pnm", writePixmap(testPixmap(50, 90, 3, 255)));
+    REQUIRE(folder.run("JxrEncApp -i in.pnm -o a.jxr -c 9 > log"));
+    {
+        TestImages images;
+        const auto first = images.open(opcKindJpegXr, folder.read("a.jxr"));
+        const auto second = images.open(opcKindJpegXr, folder.read("a.jxr"));
+        const Decoded whole = decodeWhole(*first);
+        std::vector<pid_t> workers = children();
+        for (int32_t y = 0; y < 90; y += 30) {
+            for (xpsImage* image : {first.get(), second.get()}) {
+                Decoded band;
+                REQUIRE(decode(*image, {0, y, 50, y + 30}, band));
+                CHECK(std::equal(band.pixels.begin(), band.pixels.end(),
+                                 &whole.pixels[y * whole.stride]));
+            }
+            REQUIRE(children().size() == 1);
+            CHECK((children() == workers) == (y != 30));
+            workers = children();
+            if (y == 0)
+                kill(workers[0], SIGSEGV);
+        }
+        CHECK(images.log.empty());
+    }
+    CHECK(children().empty());
 }

@@ -1,6 +1,7 @@
 // PNG through libpng. The header is read here: after the signature of 8 bytes come chunks, each its
 // length (32 bits, big-endian), a type of four letters, the data and a CRC. Whatever describes the
-// image stands before the first IDAT chunk, so that nothing is read behind it.
+// image stands before the first IDAT chunk, so that nothing is read behind it. Check sums are
+// not looked at: an image whose rows are all there is a good one.
 //
 // An interlaced image holds its pixels in seven passes over all rows. It is decoded a slab of rows
 // at a time, as many as fit into some memory; mostly that is the whole image, once.
@@ -48,6 +49,21 @@ struct Chunks {
     }
 };
 
+// The data of one of the chunks is not all there.
+[[noreturn]] void failChunk(xpsImage& image, const Chunks& chunks, const xpsBytes& chunk,
+                            uint32_t error) {
+    if (&chunk == &chunks.header)
+        xpsImageFail(image, 9, queryLocation,
+                     "%ls: Failed to read pixel dims, type and depth from IHDR");
+    if (&chunk == &chunks.profile)
+        xpsImageFail(image, 6, queryLocation, "%ls: Failed to inflate profile for image");
+    xpsImageFail(image, 9, queryLocation,
+                 &chunk == &chunks.resolution
+                     ? "%ls: Failed to read pHYs chunk data; err: %d"
+                     : "%ls: Failed to load PNG palette from stream; err: %d",
+                 error);
+}
+
 void readChunks(xpsImage& image, Chunks& chunks) {
     const cmnRef<cmnStream> stream =
         xpsImageStream(image, opcOpenRead | opcOpenForward, queryLocation);
@@ -66,12 +82,14 @@ void readChunks(xpsImage& image, Chunks& chunks) {
                          "%ls: PNG data is damaged - chunk without a type");
         const uint32_t length = wordAt(head);
         at += 12 + uint64_t{length};
+        xpsBytes* data = length <= largestProfile ? chunks.of(head + 4) : nullptr;
+        if (!std::memcmp(head + 4, "IDAT", 4) || !std::memcmp(head + 4, "IEND", 4))
+            return;
+        if (data && at > size)
+            failChunk(image, chunks, *data, 0);
         if (length > INT32_MAX || at > size)
             xpsImageFail(image, 1, queryLocation,
                          "%ls: PNG chunk of %u bytes passes the data's end", length);
-        if (!std::memcmp(head + 4, "IDAT", 4) || !std::memcmp(head + 4, "IEND", 4))
-            return;
-        xpsBytes* data = length <= largestProfile ? chunks.of(head + 4) : nullptr;
         if (!data) {
             if (stream->seek(int64_t{length} + 4, cmnFromCurrent) < 0)
                 xpsImageFail(image, 9, queryLocation, "%ls: PNG data ends before the image does");
@@ -80,10 +98,7 @@ void readChunks(xpsImage& image, Chunks& chunks) {
         data->resize(length);
         uint8_t sum[4];
         if (!stream->readAll(data->data(), length) || !stream->readAll(sum, 4))
-            xpsImageFail(image, 9, queryLocation, "%ls: PNG data ends before the image does");
-        if (crc32(crc32(0, head + 4, 4), data->data(), length) != wordAt(sum))
-            xpsImageFail(image, 1, queryLocation, "%ls: PNG data is damaged - chunk %c%c%c%c",
-                         head[4], head[5], head[6], head[7]);
+            failChunk(image, chunks, *data, stream->error());
     }
 }
 
@@ -201,7 +216,7 @@ class Codec {
         const auto create = writes ? png_create_write_struct_2 : png_create_read_struct_2;
         // Creating fails without a jump: the library catches its own errors there.
         png = create(
-            PNG_LIBPNG_VER_STRING, &jump_, failed, [](png_structp, png_const_charp) {}, nullptr,
+            PNG_LIBPNG_VER_STRING, &jump_, pnglibErr, [](png_structp, png_const_charp) {}, nullptr,
             allocate, release);
         info = png ? png_create_info_struct(png) : nullptr;
         if (!info) {
@@ -219,12 +234,13 @@ class Codec {
 
     template <class Work>
     void run(const Work& work) {
-        if (!jump_.run(work))
+        if (!jump_.run(work) && !isComplete)
             xpsImageFail(image_, 6, location_, "%ls: PngLibErr: %s", jump_.message);
     }
 
     png_structp png;
     png_infop info;
+    bool isComplete = false;  // all rows are there: nothing that follows them is a failure
 
   private:
     void destroy() {
@@ -233,7 +249,7 @@ class Codec {
         else
             png_destroy_read_struct(&png, &info, nullptr);
     }
-    static void failed(png_structp png, png_const_charp text) {
+    static void pnglibErr(png_structp png, png_const_charp text) {
         static_cast<xpsCodecJump*>(png_get_error_ptr(png))->leave(text);
     }
     static void read(png_structp png, png_bytep to, size_t n) {
@@ -259,13 +275,16 @@ class File : public Codec {
   public:
     File(xpsImage& image, const xpsImageInfo& info)
         : Codec(image, location, xpsImageStream(image, opcOpenRead | opcOpenForward, location),
-                false) {
+                false),
+          rowsLeft_(storedRows(info)) {
         run([&] {
             // Chunks that change no pixel here. Their damage does not matter either.
             static const uint8_t passed[] =
                 "bKGD\0cHRM\0eXIf\0gAMA\0hIST\0iCCP\0iTXt\0oFFs\0pCAL\0pHYs\0"
                 "sBIT\0sCAL\0sPLT\0sRGB\0tEXt\0tIME\0tRNS\0zTXt";
             png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, passed, sizeof passed / 5);
+            png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
+            png_set_option(png, PNG_IGNORE_ADLER32, PNG_OPTION_ON);
             png_read_info(png, this->info);
             if (png_get_image_width(png, this->info) != info.width ||
                 png_get_image_height(png, this->info) != info.height ||
@@ -274,11 +293,30 @@ class File : public Codec {
             if (info.format.bitsPerChannel == 16)
                 png_set_swap(png);
             png_set_interlace_handling(png);
+            png_set_user_transform_info(png, this, 0, 0);
+            png_set_read_user_transform_fn(png, countRow);
             png_read_update_info(png, this->info);
         });
     }
 
     static constexpr char location[] = "xpsImagePng::decode";
+
+  private:
+    static uint32_t storedRows(const xpsImageInfo& info) {
+        if (!info.format.has(xpsPixelInterlaced))
+            return info.height;
+        uint32_t rows = 0;
+        for (int pass = 0; pass < PNG_INTERLACE_ADAM7_PASSES; ++pass)
+            rows += PNG_PASS_COLS(info.width, pass) ? PNG_PASS_ROWS(info.height, pass) : 0;
+        return rows;
+    }
+    // libpng hands out the last row and reads what follows it in one call.
+    static void countRow(png_structp png, png_row_infop, png_bytep) {
+        File& file = *static_cast<File*>(png_get_user_transform_ptr(png));
+        file.isComplete = --file.rowsLeft_ == 0;
+    }
+
+    uint32_t rowsLeft_;
 };
 
 class Reader : public xpsImageReader {
@@ -292,8 +330,6 @@ class Reader : public xpsImageReader {
         file_.run([&] {
             for (uint32_t i = 0; i < count; ++i)
                 png_read_row(file_.png, rows + i * stride, nullptr);
-            if (next() + count == height)
-                png_read_end(file_.png, nullptr);  // checks the last data, too
         });
     }
 
@@ -339,7 +375,6 @@ class InterlacedReader : public xpsImageReader {
                     png_read_row(file.png,
                                  y >= begin && y < end ? rows + (y - begin) * stride : nullptr,
                                  nullptr);
-            png_read_end(file.png, nullptr);
         });
     }
 

@@ -1,10 +1,14 @@
 // TIFF through libtiff, whose file is the part's stream. Rows come out one by one, so that a strip
 // may be as long as the image. Where a file keeps each channel in strips of its own, one libtiff
 // handle a channel goes through them side by side.
+//
+// Palette indexes and samples of less than a byte are drawn only where a pixel has no other sample,
+// and indexes have at most 8 bits. Others are unpacked: samples to bytes, indexes to their colours.
 #include <tiffio.h>
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "package/archive_parts.h"
 #include "resource_parts/image_core.h"
@@ -151,9 +155,22 @@ struct Layout {
     // Integers of 1 to 16 bits, and floating point.
     bool bitsGood() const {
         if (sampleFormat == SAMPLEFORMAT_IEEEFP)
-            return (bits == 16 || bits == 32) && photometric != PHOTOMETRIC_PALETTE &&
-                   photometric != PHOTOMETRIC_MINISWHITE;
+            return (bits == 16 || bits == 32) &&
+                   (photometric == PHOTOMETRIC_RGB || photometric == PHOTOMETRIC_MINISBLACK);
         return sampleFormat != SAMPLEFORMAT_INT && bits && bits <= 16 && !(bits & (bits - 1));
+    }
+    bool isIndexed() const { return photometric == PHOTOMETRIC_PALETTE; }
+    bool isUnpacked() const {
+        return samples > 1 ? bits < 8 || isIndexed() : bits > 8 && isIndexed();
+    }
+    // Makes the format of the file's pixels that of the unpacked ones.
+    void unpack(xpsPixelFormat& format) const {
+        if (format.has(xpsPixelBilevel))
+            format.flags |= xpsPixelGray;
+        format.flags &= ~(xpsPixelBilevel | xpsPixelIndexed);
+        format.channels += isIndexed() ? 2 : 0;
+        format.bitsPerChannel = std::max<uint32_t>(bits, 8);
+        format.bitsPerPixel = format.channels * format.bitsPerChannel;
     }
 };
 
@@ -173,38 +190,91 @@ void readPalette(const File& file, xpsImageInfo& info) {
 
 // --- rows ---
 
+// Spreads the samples of a file's row over the pixels that they belong to.
+class Unpacker {
+  public:
+    Unpacker(const File& file, const xpsImageInfo& info)
+        : layout_(file),
+          width_(info.width),
+          sampleBytes_(info.format.bitsPerChannel / 8),
+          pixelBytes_(info.format.bitsPerPixel / 8) {
+        if (layout_.isIndexed() &&
+            !TIFFGetField(file, TIFFTAG_COLORMAP, &maps_[0], &maps_[1], &maps_[2]))
+            file.fail("Indexed TIFF without ColorMap field");
+    }
+
+    // `from` has `count` samples for each pixel, those from the `first` on.
+    void unpack(const uint8_t* from, uint32_t first, uint32_t count, uint8_t* row) const {
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t sample = first + i;
+            const bool isIndex = layout_.isIndexed() && sample == 0;
+            uint8_t* to = row + (layout_.isIndexed() && sample != 0 ? 3 : sample) * sampleBytes_;
+            for (uint64_t x = 0; x < width_; ++x, to += pixelBytes_) {
+                const uint32_t value = sampleAt(from, x * count + i);
+                if (isIndex)
+                    putColor(value, to);
+                else
+                    put(layout_.bits < 8 ? value * 255 / highest() : value, to);
+            }
+        }
+    }
+
+  private:
+    uint32_t highest() const { return (1u << layout_.bits) - 1; }
+    uint32_t sampleAt(const uint8_t* row, uint64_t index) const {
+        const uint64_t bit = index * layout_.bits;
+        if (layout_.bits <= 8)
+            return row[bit / 8] >> (8 - layout_.bits - bit % 8) & highest();
+        uint32_t value = 0;
+        std::memcpy(&value, row + bit / 8, sampleBytes_);
+        return value;
+    }
+    void put(uint32_t value, uint8_t* to) const {
+        for (uint32_t i = 0; i < sampleBytes_; ++i)
+            to[i] = static_cast<uint8_t>(value >> 8 * i);
+    }
+    void putColor(uint32_t index, uint8_t* to) const {
+        for (uint32_t c = 0; c < 3; ++c)
+            put(maps_[c][index] >> (sampleBytes_ == 1 ? 8 : 0), to + c * sampleBytes_);
+    }
+
+    const Layout layout_;
+    const uint32_t width_, sampleBytes_, pixelBytes_;
+    uint16_t* maps_[3] = {};  // the file's
+};
+
 class Reader : public xpsImageReader {
   public:
     Reader(xpsImage& image, const xpsImageInfo& info)
         : xpsImageReader(info.height), rowBytes_(info.format.rowBytes(info.width)) {
         open(image);
-        const Layout layout(*files_[0]);
-        const uint32_t channels = info.format.channels;
-        const bool separate = channels > 1 && files_[0]->get<uint16_t>(TIFFTAG_PLANARCONFIG, 0) ==
-                                                  PLANARCONFIG_SEPARATE;
-        sampleBytes_ = layout.bits / 8;
-        if (separate && !sampleBytes_)
-            files_[0]->fail("Separate planes of packed samples are not supported");
-        for (uint32_t i = 1; separate && i < channels; ++i)
+        const File& file = *files_[0];
+        const Layout layout(file);
+        const bool separate = layout.samples > 1 &&
+                              file.get<uint16_t>(TIFFTAG_PLANARCONFIG, 0) == PLANARCONFIG_SEPARATE;
+        while (separate && files_.size() < layout.samples)
             open(image);
-        const uint64_t planeRow = separate ? uint64_t{info.width} * sampleBytes_ : rowBytes_;
-        if (files_[0]->get<uint32_t>(TIFFTAG_IMAGEWIDTH, 0) != info.width ||
-            files_[0]->get<uint32_t>(TIFFTAG_IMAGELENGTH, 0) != info.height ||
-            TIFFScanlineSize64(*files_[0]) != planeRow)
-            files_[0]->fail("Rows are not of the size that the header states");
-        if (separate)
-            plane_.resize(planeRow);
+        samplesInFile_ = separate ? 1 : layout.samples;
+        const uint64_t fileRow = (uint64_t{info.width} * samplesInFile_ * layout.bits + 7) / 8;
+        if (file.get<uint32_t>(TIFFTAG_IMAGEWIDTH, 0) != info.width ||
+            file.get<uint32_t>(TIFFTAG_IMAGELENGTH, 0) != info.height ||
+            TIFFScanlineSize64(file) != fileRow)
+            file.fail("Rows are not of the size that the header states");
+        if (separate || layout.isUnpacked()) {
+            unpacker_.emplace(file, info);
+            fileRow_.resize(fileRow);
+        }
 
-        rowsPerStrip_ =
-            std::clamp(files_[0]->get<uint32_t>(TIFFTAG_ROWSPERSTRIP, height), 1u, height);
+        rowsPerStrip_ = std::clamp(file.get<uint32_t>(TIFFTAG_ROWSPERSTRIP, height), 1u, height);
         compressed_ = layout.compression != COMPRESSION_NONE;
-        if (layout.photometric == PHOTOMETRIC_MINISWHITE && layout.bits > 4)
-            invert_ = channels == 1      ? ~uint64_t{0}
-                      : layout.bits == 8 ? 0x00FF00FF00FF00FF
-                                         : 0x0000FFFF0000FFFF;
+        const uint32_t bits = info.format.bitsPerChannel;
+        if (layout.photometric == PHOTOMETRIC_MINISWHITE && bits > 4)
+            invert_ = layout.samples == 1 ? ~uint64_t{0}
+                      : bits == 8         ? 0x00FF00FF00FF00FF
+                                          : 0x0000FFFF0000FFFF;
     }
 
-    uint64_t memory() const override { return rowsPerStrip_ * rowBytes_ + plane_.size(); }
+    uint64_t memory() const override { return rowsPerStrip_ * rowBytes_ + fileRow_.size(); }
 
   protected:
     uint32_t passRows(uint32_t row) override {
@@ -212,11 +282,11 @@ class Reader : public xpsImageReader {
     }
     void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
         for (uint32_t y = next(); count; ++y, --count, rows += stride) {
-            if (plane_.empty())
-                readRow(0, rows, y);
-            else
-                for (uint32_t i = 0; i < files_.size(); ++i)
-                    readPlane(i, rows, y);
+            for (uint32_t i = 0; i < files_.size(); ++i) {
+                readRow(i, unpacker_ ? fileRow_.data() : rows, y);
+                if (unpacker_)
+                    unpacker_->unpack(fileRow_.data(), i, samplesInFile_, rows);
+            }
             if (invert_)
                 invert(rows);
         }
@@ -232,13 +302,6 @@ class Reader : public xpsImageReader {
         if (TIFFReadScanline(*files_[file], row, y, static_cast<uint16_t>(file)) < 0)
             files_[file]->fail("Failed to decode image");
     }
-    void readPlane(uint32_t channel, uint8_t* row, uint32_t y) {
-        readRow(channel, plane_.data(), y);
-        const size_t step = files_.size() * sampleBytes_;
-        row += channel * sampleBytes_;
-        for (size_t at = 0; at < plane_.size(); at += sampleBytes_, row += step)
-            std::memcpy(row, &plane_[at], sampleBytes_);
-    }
     void invert(uint8_t* row) const {
         uint64_t at = 0;
         for (; at + 8 <= rowBytes_; at += 8) {
@@ -253,11 +316,12 @@ class Reader : public xpsImageReader {
 
     std::vector<std::unique_ptr<File>> files_;  // one, or one for each channel
     uint64_t rowBytes_;
-    uint32_t sampleBytes_;
+    uint32_t samplesInFile_;  // of each pixel, in a row of one of the files
     uint32_t rowsPerStrip_;
     bool compressed_;
-    uint64_t invert_ = 0;  // the bits that white-is-zero turns round
-    xpsBytes plane_;
+    uint64_t invert_ = 0;               // the bits that white-is-zero turns round
+    std::optional<Unpacker> unpacker_;  // unless the rows are as the file has them
+    xpsBytes fileRow_;
 };
 
 class Tiff : public xpsImageCore {
@@ -318,6 +382,10 @@ void Tiff::queryInfo(xpsImage& image, xpsImageInfo& info) const {
         readPalette(file, info);
         if (info.palette.empty())
             xpsImageFail(image, 1, location, "%ls: Indexed TIFF without ColorMap field");
+    }
+    if (layout.isUnpacked()) {
+        layout.unpack(format);
+        info.palette = {};
     }
 
     const double perInch =

@@ -10,8 +10,9 @@
  *   files=sides       one bitmap a side and plane (default); files=bands: one a band; files=none
  *   data=events       what goes to the printer (default); data=pixels: the bands' rows; data=none
  *   format=rgb24      the device's pixels: rgb24 (default), rgb48 (needs with=colors), gray8,
- *                     gray1, cmyk32 (four 8-bit planes), cmyk4 (four 1-bit planes); a colour
- *                     and a gray one: cmyk32+gray8
+ *                     gray1, cmyk32 (four 8-bit planes), cmyk4 (four 1-bit planes), cmyk12
+ *                     (four 3-bit planes), cmyk32half (C, M and Y at half the resolution); a
+ *                     colour and a gray one: cmyk32+gray8
  *   resolution=600    of all sheets; without it, the one asked for
  *   answer.NAME=1,2   the words that a question is answered with (answer.CAPS=0x20)
  *   unanswered=A,B    questions answered with IMO_ERR_BADQUERY; unanswered=all
@@ -56,16 +57,19 @@ typedef struct Format {
     uint32_t channels, bitsPerChannel;
     uint32_t planeCount, bitsPerPlane;
     uint32_t planeFlags;
+    uint32_t halfPlanes; /* so many of the first have half the resolution */
 } Format;
 
 static const Format formats[] = {
-    {"rgb24", 1, IMO_FORMAT_SBGR | IMO_FORMAT_WHITE_HI, 3, 8, 1, 24, IMO_FORMAT_PLANE_WHITE_HI},
+    {"rgb24", 1, IMO_FORMAT_SBGR | IMO_FORMAT_WHITE_HI, 3, 8, 1, 24, IMO_FORMAT_PLANE_WHITE_HI, 0},
     {"rgb48", 2, IMO_FORMAT_SBGR | IMO_FORMAT_WHITE_HI | IMO_FORMAT_16BIT, 3, 16, 1, 48,
-     IMO_FORMAT_PLANE_WHITE_HI | IMO_FORMAT_PLANE_16BIT},
-    {"gray8", 3, IMO_FORMAT_SGRAY | IMO_FORMAT_WHITE_HI, 1, 8, 1, 8, IMO_FORMAT_PLANE_WHITE_HI},
-    {"gray1", 4, IMO_FORMAT_SGRAY | IMO_FORMAT_WHITE_HI, 1, 8, 1, 1, IMO_FORMAT_PLANE_WHITE_HI},
-    {"cmyk32", 5, 0, 4, 8, 4, 8, IMO_FORMAT_PLANE_BLACK_HI},
-    {"cmyk4", 6, 0, 4, 8, 4, 1, IMO_FORMAT_PLANE_BLACK_HI},
+     IMO_FORMAT_PLANE_WHITE_HI | IMO_FORMAT_PLANE_16BIT, 0},
+    {"gray8", 3, IMO_FORMAT_SGRAY | IMO_FORMAT_WHITE_HI, 1, 8, 1, 8, IMO_FORMAT_PLANE_WHITE_HI, 0},
+    {"gray1", 4, IMO_FORMAT_SGRAY | IMO_FORMAT_WHITE_HI, 1, 8, 1, 1, IMO_FORMAT_PLANE_WHITE_HI, 0},
+    {"cmyk32", 5, 0, 4, 8, 4, 8, IMO_FORMAT_PLANE_BLACK_HI, 0},
+    {"cmyk4", 6, 0, 4, 8, 4, 1, IMO_FORMAT_PLANE_BLACK_HI, 0},
+    {"cmyk12", 7, 0, 4, 8, 4, 3, IMO_FORMAT_PLANE_BLACK_HI, 0},
+    {"cmyk32half", 8, 0, 4, 8, 4, 8, IMO_FORMAT_PLANE_BLACK_HI, 3},
 };
 enum { FORMAT_COUNT = sizeof formats / sizeof formats[0] };
 
@@ -98,6 +102,11 @@ typedef struct Recorder {
     IMO_BITMAP side;                           /* the side so far, with planes of our own */
     Block* blocks;                             /* band memory that is out */
 } Recorder;
+
+/* Device pixels to one of a plane, across and down. */
+static uint32_t stepOf(const Format* format, uint32_t plane) {
+    return plane < format->halfPlanes ? 2 : 1;
+}
 
 /* ---- Settings ------------------------------------------------------------------------------ */
 
@@ -360,8 +369,8 @@ static bool shapeSide(Recorder* r, const IMO_BITMAP* band) {
     for (uint32_t i = 0; i < band->planeCount; ++i) {
         IMO_PLANE* plane = &r->side.planes[i];
         *plane = band->planes[i];
-        plane->width = r->side.width;
-        plane->height = r->side.height;
+        plane->width = r->side.width / stepOf(formatOf(r, band->format), i);
+        plane->height = r->side.height / stepOf(formatOf(r, band->format), i);
         plane->stride = strideFor(plane->width, plane->bitsPerPixel);
         const size_t size = (size_t)plane->stride * plane->height;
         plane->data = malloc(size + 1);
@@ -388,8 +397,9 @@ static void addToSide(Recorder* r, const IMO_BITMAP* band) {
     for (uint32_t i = 0; i < r->side.planeCount && i < band->planeCount; ++i) {
         const IMO_PLANE* from = &band->planes[i];
         IMO_PLANE* to = &r->side.planes[i];
-        const int64_t x = (int64_t)band->x - r->side.x;
-        const int64_t y = (int64_t)band->y - r->side.y;
+        const uint32_t step = stepOf(formatOf(r, band->format), i);
+        const int64_t x = ((int64_t)band->x - r->side.x) / step;
+        const int64_t y = ((int64_t)band->y - r->side.y) / step;
         if (!from->data || x < 0 || y < 0 || x >= to->width)
             continue;
         const uint32_t room = to->width - (uint32_t)x;
@@ -675,22 +685,27 @@ static int32_t fillTexture(const Recorder* r, const Format* format, const IMO_BI
     texture->y = image->y;
     for (uint32_t i = 0; i < format->planeCount; ++i) {
         IMO_PLANE* to = &texture->planes[i];
-        if (!makePlane(r, format, from->width, from->height, to)) {
+        const uint32_t step = stepOf(format, i);
+        if (!makePlane(r, format, (from->width + step - 1) / step, (from->height + step - 1) / step,
+                       to)) {
             dropTexture(r, texture);
             return IMO_ERR_OUTOFMEMORY;
         }
         texture->planeCount = i + 1;
         memset(to->data, 0, (size_t)to->stride * to->height);
         for (uint32_t y = 0; y < to->height; ++y) {
-            const uint8_t* in = (const uint8_t*)from->data + (size_t)y * from->stride;
+            const uint8_t* in = (const uint8_t*)from->data + (size_t)y * step * from->stride;
             uint8_t* out = (uint8_t*)to->data + (size_t)y * to->stride;
-            for (uint32_t x = 0; x < to->width; ++x, in += pixelBytes) {
+            for (uint32_t x = 0; x < to->width; ++x, in += step * pixelBytes) {
                 if (format->bitsPerPlane == 1) {
                     const uint32_t value = getSample(&samples, in, i);
                     const bool ink = isInked(isWhiteHigh ? 255 - value : value,
                                              x + (uint32_t)image->x, y + (uint32_t)image->y);
                     if (ink != isWhiteHigh)
                         out[x / 8] |= (uint8_t)(0x80 >> x % 8);
+                } else if (format->bitsPerPlane == 3) {
+                    const uint8_t value = (uint8_t)getSample(&samples, in, i);
+                    copyBits(&value, out, 3 * x, 3);
                 } else if (format->planeCount == 1) {
                     memcpy(out + (size_t)x * pixelBytes, in, pixelBytes);
                 } else {
@@ -702,7 +717,7 @@ static int32_t fillTexture(const Recorder* r, const Format* format, const IMO_BI
     return IMO_ERR_SUCCESS;
 }
 
-/* Planes of whole samples get their value at once, planes of one bit a tile that repeats. */
+/* Planes of one bit get a tile that repeats, others their value at once. */
 static int32_t fillSolid(const Recorder* r, uint32_t formatId, const uint8_t* pixel,
                          IMO_TEXTURE* texture) {
     const Format* format = formatOf(r, formatId);
@@ -729,7 +744,8 @@ static int32_t fillSolid(const Recorder* r, uint32_t formatId, const uint8_t* pi
         if (format->planeCount == 1)
             memcpy(plane->value, pixel, format->bitsPerPlane / 8);
         else
-            plane->value[0] = (uint8_t)getSample(&samples, pixel, i);
+            plane->value[0] =
+                (uint8_t)(getSample(&samples, pixel, i) >> (8 - format->bitsPerPlane));
     }
     return IMO_ERR_SUCCESS;
 }
@@ -919,7 +935,7 @@ static int32_t sideEnd(void* module) {
 
 /* ---- Questions ----------------------------------------------------------------------------- */
 
-static void describe(const Format* from, IMO_FORMAT* to) {
+static void describe(const Format* from, const uint32_t* resolution, IMO_FORMAT* to) {
     to->id = from->id;
     to->flags = from->flags;
     to->bitsPerPixel = from->channels * from->bitsPerChannel;
@@ -927,6 +943,8 @@ static void describe(const Format* from, IMO_FORMAT* to) {
     for (uint32_t i = 0; i < from->planeCount; ++i) {
         to->planes[i].flags = from->planeFlags;
         to->planes[i].bitsPerPixel = (uint16_t)from->bitsPerPlane;
+        for (int axis = 0; axis < 2 && i < from->halfPlanes; ++axis)
+            to->planes[i].resolution[axis] = (int32_t)(resolution[axis] / 2);
     }
 }
 
@@ -938,11 +956,11 @@ static int32_t answerMedia(const Recorder* r, uint32_t* size, void* answer) {
         memcpy(format->resolution, r->resolution, sizeof r->resolution);
     if (r->color) {
         format->flags |= IMO_MEDIA_FORMAT_COLOR;
-        describe(r->color, &format->colorFormat);
+        describe(r->color, format->resolution, &format->colorFormat);
     }
     if (r->gray) {
         format->flags |= IMO_MEDIA_FORMAT_GRAY;
-        describe(r->gray, &format->grayFormat);
+        describe(r->gray, format->resolution, &format->grayFormat);
     }
     return IMO_ERR_SUCCESS;
 }
