@@ -53,6 +53,8 @@ cmnMatrix SideDrawing::placement(bool isBackSide) const {
     const auto* const turned = ticket_ ? ticket_->get<ptPageRotate180>() : nullptr;
     place.rotate180 = turned && turned->code() == ptRotate180;
     place.backSide = isBackSide;
+    if (page_.has(xpsPageFitted))
+        place.fittedTo = page_.printableArea(ticket_);
     return pntPageMatrixBuild(output_.media, place);
 }
 

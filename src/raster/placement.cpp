@@ -1,5 +1,8 @@
 #include "raster/placement.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "bitmap/output.h"
 #include "foundation/numbers.h"
 
@@ -7,6 +10,15 @@
 // printer. When the two differ, the page is turned by a quarter; half turns and the mirror follow.
 
 static constexpr float kInch = 0.010416667f;  // of 1/96
+
+// The shortest move, in whole pixels, that brings one span inside another, or around it. Less than
+// a pixel comes from rounding.
+static float moveInto(float begin, float end, int32_t targetBegin, int32_t targetEnd) {
+    const float a = static_cast<float>(targetBegin) - begin,
+                b = static_cast<float>(targetEnd) - end;
+    const float move = std::clamp(0.0f, std::min(a, b), std::max(a, b));
+    return std::fabs(move) > 1 ? std::round(move) : 0;
+}
 
 cmnMatrix pntPageMatrixBuild(const pntMedia& media, const pntPagePlacement& page) {
     const uint32_t orientation =
@@ -44,6 +56,13 @@ cmnMatrix pntPageMatrixBuild(const pntMedia& media, const pntPagePlacement& page
     if (media.mirrored) {
         matrix.scale(-1, 1);
         matrix.translate(static_cast<float>(media.width), 0);
+    }
+    if (page.fittedTo) {
+        cmnRect lies = *page.fittedTo;
+        matrix.transformRect(&lies);
+        const cmnRectInt& area = media.printable;
+        matrix.translate(moveInto(lies.x0, lies.x1, area.x0, area.x1),
+                         moveInto(lies.y0, lies.y1, area.y0, area.y1));
     }
     return matrix;
 }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "foundation/matrix.h"
+#include "foundation/rect.h"
 #include "foundation/vector.h"
 
 struct pntMedia;
@@ -15,6 +16,9 @@ struct pntPagePlacement {
     std::optional<uint32_t> orientation;  // a ptOrientation: even upright, 2 and 3 upside down
     bool rotate180 = false;               // as the ticket asks for
     bool backSide = false;                // backs may have to be turned
+    // The printable area as the layout saw it, when it has fitted the content into that. A turn can
+    // take it off the device's, where margins are unequal: it is moved back.
+    std::optional<cmnRect> fittedTo = {};
 };
 
 // From the page's units to the pixels of the side.

@@ -1,4 +1,5 @@
 """N-up, booklets, covers, scaling, posters, interleaves, exceptions, discards."""
+import collections
 import io
 import itertools
 import re
@@ -10,9 +11,9 @@ from PIL import Image
 import harness
 from harness import Job, rectangle
 from test_sheets import (HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on)
-from tickets import (binding, blank_exception, booklet, collate, copies, cover, duplex, interleaves,
-                     media, media_exception, media_size, n_up, orientation, page_ranges, poster,
-                     reverse, scaling, ticket)
+from tickets import (binding, blank_exception, booklet, collate, copies, cover, duplex, feature,
+                     interleaves, media, media_exception, media_size, n_up, orientation,
+                     page_ranges, poster, reverse, scaling, ticket)
 
 WIDE = (HEIGHT, WIDTH)
 FONT = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
@@ -315,22 +316,47 @@ class Strips(SheetsTest):
             self.assertEqual(len(whole.getcolors()), 2)
         self.assertEqual(len(self.sides(numbered(1, poster(6)))), 1)
 
-    def test_the_gutter_cuts_nothing_off_fitted_pages(self):
-        def black_share(sides):
-            counts = {}
-            for count, found in (entry for side in sides for entry in side.getcolors()):
-                counts[found] = counts.get(found, 0) + count
-            counts.pop((255, 255, 255))
-            return counts[BLACK] / sum(counts.values())
+    def test_poster_between_margins_of_no_whole_units(self):
+        document = numbered(1, poster(4))
+        document.pages[0].content = [rectangle(100, 100, 140, 200)]  # across both seams
+        sides = self.sides(document, self.printer(margins=(16.5,) * 4, dpi=192))
+        widths, heights = zip(*((x1 - x0, y1 - y0) for x0, y0, x1, y1 in map(box, sides)))
+        self.assertEqual((sum(widths), sum(heights)), (2 * 160, 2 * 400))
 
-        fit = scaling("FitApplicationMediaSizeToPageImageableSize")
+    FIT = scaling("FitApplicationMediaSizeToPageImageableSize")
+
+    def assertFramesWhole(self, sides):
+        counts = collections.Counter()
+        for side in sides:
+            counts.update({found: count for count, found in side.getcolors()})
+        counts.pop((255, 255, 255))
+        self.assertAlmostEqual(counts[BLACK] / counts.total(), 1 - 216 * 312 / (240 * 336),
+                               delta=0.006)
+
+    def test_the_gutter_cuts_nothing_off_fitted_pages(self):
         printer = self.printer(dpi=300)
-        for edge, entries in itertools.product(("Left", "Top", "Right", "Bottom"),
-                                               ([n_up(2)], [n_up(4)], [fit], [fit, poster(4)])):
+        mirror = feature("PageMirrorImage", "MirrorImageWidth")
+        for edge, (count, *entries) in itertools.product(
+            ("Left", "Top", "Right", "Bottom"),
+            ((4, n_up(2)), (8, n_up(4)), (8, n_up(4), mirror), (2, self.FIT),
+             (1, self.FIT, poster(4)))
+        ):
             with self.subTest(edge=edge, entries=entries):
                 gutter = binding("Bind" + edge, micrometres(30))
-                sides = self.sides(framed(8, gutter, duplex(), *entries), printer)
-                self.assertAlmostEqual(black_share(sides), 1 - 216 * 312 / (240 * 336), delta=0.006)
+                self.assertFramesWhole(
+                    self.sides(framed(count, gutter, duplex(), *entries), printer))
+
+    def test_unequal_margins_cut_nothing_off_fitted_pages_however_they_are_turned(self):
+        printer = self.printer("NUpScaleMedia", margins=(2, 4, 32, 46), dpi=300)
+        for count, *entries in (
+            (4, n_up(2), duplex()),
+            (8, n_up(4), duplex("TwoSidedShortEdge")),
+            (1, self.FIT, orientation("ReversePortrait")),
+            (1, self.FIT, orientation("ReversePortrait"), poster(4)),
+            (1, self.FIT, feature("PageMirrorImage", "MirrorImageHeight")),
+        ):
+            with self.subTest(entries):
+                self.assertFramesWhole(self.sides(framed(count, *entries), printer))
 
 
 class Discards(SheetsTest):

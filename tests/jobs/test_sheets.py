@@ -58,7 +58,7 @@ class SheetsTest(unittest.TestCase):
         text = (ROOT / "samples/printer/bitmap_cfg.xml").read_text()
         added = "".join(o if o.startswith("<") else f'<{o} Enable="true"/>' for o in options)
         if margins:
-            added += '<DefaultPaperOffsets Left="%d" Top="%d" Right="%d" Bottom="%d"/>' % margins
+            added += '<DefaultPaperOffsets Left="%g" Top="%g" Right="%g" Bottom="%g"/>' % margins
         for name in without:
             text = text.replace(f'<{name} Enable="true"/>', "")
         text = text.replace("<Options>", "<Options>" + added).replace("300x300", f"{dpi}x{dpi}")

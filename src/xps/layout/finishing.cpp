@@ -24,8 +24,12 @@ bool xpsLayoutMirror::page(cmnRef<xpsPage> page) {
     const ptPageMirrorImage* mirror = ticket ? ticket->get<ptPageMirrorImage>() : nullptr;
     if (mirror && mirror->code() != ptMirrorNone) {
         const cmnVec2 size = page->mediaSize(ticket.get(), true);
-        page->contentsWrap(mirror->code() == ptMirrorWidth ? cmnMatrix(-1, 0, 0, 1, size.x, 0)
-                                                           : cmnMatrix(1, 0, 0, -1, 0, size.y),
+        // What has been fitted into an area stays in it.
+        const cmnRect around = page->has(xpsPageFitted) ? areaKept(*page, ticket.get())
+                                                        : cmnRect{0, 0, size.x, size.y};
+        page->contentsWrap(mirror->code() == ptMirrorWidth
+                               ? cmnMatrix(-1, 0, 0, 1, around.x0 + around.x1, 0)
+                               : cmnMatrix(1, 0, 0, -1, 0, around.y0 + around.y1),
                            nullptr);
     }
     return pass(std::move(page));

@@ -166,6 +166,7 @@ bool xpsLayoutNUp::emitSheet() {
         return true;
     auto side = cmnRef<xpsPage>::share(new xpsPage(sheet_->mediaSize, sheet_->orientation,
                                                    sheet_->ticket.get(), &document_.package));
+    side->set(xpsPageFitted);
     side->setNumber(pages_.front()->number() / (sheet_->rows * sheet_->columns) + 1);
     for (uint32_t position = 0; position < pages_.size(); ++position) {
         xpsPage& page = *pages_[position];

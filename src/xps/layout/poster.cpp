@@ -17,23 +17,20 @@ bool xpsLayoutPoster::page(cmnRef<xpsPage> page) {
     if (!n)
         return pass(std::move(page));
 
-    // A tile holds only what stays of it when it is moved away from the binding.
-    const cmnRect area = document_.bindingShift
-                             ? areaBesideGutter(ticket.get(), page->mediaSize(ticket.get(), false),
-                                                page->orientation(ticket.get()))
-                             : page->printableArea(ticket.get());
+    const cmnRect area = areaKept(*page, ticket.get());
     if (!xpsHasArea(area))
         return pass(std::move(page));
     page->setSize(page->mediaSize(ticket.get(), true));
+    page->set(xpsPageFitted);
     const auto factor = static_cast<float>(n);
-    const auto shift = [factor](float edge, int32_t tilesBefore, int32_t step) {
-        return edge - factor * edge - static_cast<float>(int64_t{tilesBefore} * step);
+    const auto shift = [factor](float edge, int32_t tilesBefore, float step) {
+        return edge - factor * edge - static_cast<float>(tilesBefore) * step;
     };
     for (int32_t i = 0; i < n * n; ++i) {
         cmnRef<xpsPage> tile =
             i + 1 < n * n ? cmnRef<xpsPage>::share(page->clone()) : std::move(page);
-        tile->contentsWrap({factor, 0, 0, factor, shift(area.x0, i % n, cmnRectPixelWidth(area)),
-                            shift(area.y0, i / n, cmnRectPixelHeight(area))},
+        tile->contentsWrap({factor, 0, 0, factor, shift(area.x0, i % n, cmnRectWidth(area)),
+                            shift(area.y0, i / n, cmnRectHeight(area))},
                            &area);
         if (!pass(std::move(tile)))
             return false;

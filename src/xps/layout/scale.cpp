@@ -111,4 +111,5 @@ void xpsLayoutScale::scale(xpsPage& page, ptTicket& ticket) const {
                        offset.y - box.y0 * factor.y + room.y * alignment.above + target.y0},
                       nullptr);
     page.setSize(page.mediaSize(&ticket, true));
+    page.set(xpsPageFitted, !custom && setting.code() != ptFitMediaToMedia);
 }

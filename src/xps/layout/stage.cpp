@@ -39,6 +39,12 @@ cmnRect xpsLayout::areaBesideGutter(ptTicket* ticket, const cmnVec2& mediaSize,
     return {area.x0, area.y0, area.x0 + cmnRectWidth(bound), area.y0 + cmnRectHeight(bound)};
 }
 
+cmnRect xpsLayout::areaKept(const xpsPage& page, ptTicket* ticket) const {
+    return document_.bindingShift
+               ? areaBesideGutter(ticket, page.mediaSize(ticket, false), page.orientation(ticket))
+               : page.printableArea(ticket);
+}
+
 cmnRef<xpsPage> xpsLayout::createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const {
     const auto page =
         cmnRef<xpsPage>::share(new xpsPage(mediaSize, ptPortrait, ticket, &document_.package));

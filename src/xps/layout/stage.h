@@ -116,6 +116,8 @@ class xpsLayout : public cmnHeapObject {
     // corner of the printable area. The ticket may be null.
     cmnRect areaBesideGutter(ptTicket* ticket, const cmnVec2& mediaSize,
                              uint32_t orientation) const;
+    // What later stages leave of the page's printable area.
+    cmnRect areaKept(const xpsPage& page, ptTicket* ticket) const;
 
     // A page without content, marked xpsPageBlank.
     cmnRef<xpsPage> createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const;
