@@ -34,3 +34,7 @@ void* platformModule::noted(void* answer) {
         reason_ = text;
     return answer;
 }
+
+void* platformLibraryEntry(void* handle, const char* name) {
+    return handle ? dlsym(handle, name) : nullptr;
+}

@@ -33,3 +33,7 @@ class platformModule {
     void* handle_ = nullptr;
     std::string reason_;
 };
+
+// An entry of a library that someone else has loaded, by the loader's own handle; null when there
+// is no such entry or no handle.
+void* platformLibraryEntry(void* handle, const char* name);
