@@ -26,7 +26,7 @@
  * The system takes the first of the driver's files whose path contains "o.dll", in either case, or
  * the one that the printer's data value "Ocm" names. A module that calls the Imx... functions
  * through the callback table links with nothing; one that calls them by name must be linked with
- * -llumidrax, or it can't be loaded.
+ * -llumidrax, or it can't be loaded. samples/module/mono.c is a short module to begin with.
  */
 #ifndef LUMIDRAX_DEVICE_IMO_H
 #define LUMIDRAX_DEVICE_IMO_H
@@ -327,7 +327,8 @@ typedef struct IMO_PLANE {
     uint8_t zero5;
     uint16_t flags; /* IMO_PLANE_* */
     /* 0 = background only. In a band the number of drawing operations since the plane was last all
-     * background, in an image 1, in a halftone texture the sum of its bytes. */
+     * background, in an image 1. In a halftone texture the sum of its bytes, at most 2^32 - 1, and
+     * at least 1 where bits of 0 are ink. */
     uint32_t content;
     uint32_t reserved12;
     union {
@@ -888,6 +889,36 @@ typedef struct ImxScreenRequest {
     uint32_t bits; /* 1 to 4 */
 } ImxScreenRequest;
 
+/* A file of halftone screens, little-endian: an ImxScreenFile, then its entries. Each entry points
+ * to an ImxScreenHead, which is followed by the screen's rows from the top, without gaps, each
+ * pixel being its thresholds, a byte each, from the highest down.
+ *
+ * The level of a pixel is the number of thresholds that its value reaches (value >= threshold); so
+ * where 0 is no ink, no threshold should be 0. A screen of n bits has 2^n - 1 thresholds a pixel. A
+ * request for 2 to 4 bits that finds no such screen stretches the one of 1 bit: with the channel's
+ * highest level H, the value v has the level floor(v * H / 255 + (255 - threshold) / 256). Screens
+ * repeat from the side's top left corner on. */
+#define IMX_SCREEN_MAGIC 0x47734874u /* the bytes "tHsG" */
+typedef struct ImxScreenFile {
+    uint32_t magic;
+    uint16_t entryCount;
+    uint16_t reserved6;
+} ImxScreenFile;
+typedef struct ImxScreenEntry {
+    uint16_t htid; /* IMX_HTID_* */
+    uint16_t bits;
+    uint32_t offset; /* of the screen, from the file's first byte */
+    uint32_t reserved8;
+} ImxScreenEntry;
+typedef struct ImxScreenHead {
+    uint16_t width, height; /* not 0 */
+    uint16_t thresholdsPerPixel;
+    uint16_t reserved6;
+} ImxScreenHead;
+IMO_ASSERT_SIZE(ImxScreenFile, 8);
+IMO_ASSERT_SIZE(ImxScreenEntry, 12);
+IMO_ASSERT_SIZE(ImxScreenHead, 8);
+
 typedef struct ImxErrDiffConfig {
     uint32_t lineWidth; /* the widest row to come, in pixels */
     ImxOutputConfig output;
@@ -913,14 +944,16 @@ IMO_ASSERT_AT(ImxErrDiff, loadConfig, 212);
 
 enum {
     IMX_JBIGFLAG_DEFAULT = 0,
-    IMX_JBIGFLAG_DISABLE_TPBON = 1,
-    IMX_JBIGFLAG_STRIP_TERM_SDRST = 2
+    IMX_JBIGFLAG_DISABLE_TPBON = 1,   /* rows that repeat the row above are coded like others */
+    IMX_JBIGFLAG_STRIP_TERM_SDRST = 2 /* no stripe depends on those before it */
 };
 typedef struct ImxJBIGSize {
     uint32_t width, height;
 } ImxJBIGSize;
 /* Takes the bytes described by the buffer and size (null and 0 at first) and stores a new buffer
- * and its size to write on into. */
+ * and its size to write on into; that may be the same one. Without room it is asked again; after 16
+ * such answers in a row the encoder answers IMX_ERR_WRITEFAILURE to this call and all later ones.
+ * The buffer that it stores during ImxJBIGImageFlush or ImxJBIGImageEnd is not used. */
 typedef void (*ImxJBIGOutput)(uint64_t user, uint8_t** buffer, uint32_t* size);
 
 /* Functions that make an object return it or null; those without a result release something and
@@ -964,30 +997,49 @@ IMO_EXPORT int32_t ImxCmmWorldLoad(ImxCmmContext* context, const ImxSource* sour
 
 IMO_EXPORT uint32_t ImxCpuCapsGet(void);
 
+/* The built-in error diffusion takes 1, 3, 4 or 6 channels of 1 bit; after another configuration it
+ * answers IMX_ERR_UNSUPPORTED. Errors are carried from band to band, so that it doesn't matter how
+ * a side is split; configuring again begins a new side. */
 IMO_EXPORT int32_t ImxErrDiffConfigure(ImxErrDiff* object, const ImxErrDiffConfig* config);
-/* type: IMX_ERRDIFF_*; module: the library that exports "ImxErrDiffQMBCreate", for EXTERNAL;
- * config: may be null, to configure later. */
+/* type: IMX_ERRDIFF_*; module: for EXTERNAL, dlopen's handle of a library that exports the object's
+ * `create` as "ImxErrDiffQMBCreate"; config: may be null, to configure later. */
 IMO_EXPORT ImxErrDiff* ImxErrDiffCreate(uint32_t type, void* module,
                                         const ImxErrDiffConfig* config);
 IMO_EXPORT void ImxErrDiffDestroy(ImxErrDiff* object);
+/* Built in: both bitmaps have a plane for each channel. The source's are of 8 bits, 255 for no ink,
+ * and at most lineWidth wide; its y counts. The destination is at least as large, has the
+ * configured format and gets a 1 for each dot. Else IMX_ERR_BADFORMAT. `argument` is for external
+ * objects. */
 IMO_EXPORT int32_t ImxErrDiffImage(ImxErrDiff* object, const IMO_BITMAP* source,
                                    IMO_BITMAP* destination, void* argument);
 IMO_EXPORT int32_t ImxErrDiffLoadConfig(ImxErrDiff* object, void* first, void* second);
 
 IMO_EXPORT ImxHalftone* ImxHalftoneCreate(void);
 IMO_EXPORT void ImxHalftoneDestroy(ImxHalftone* halftone);
+/* Loads a screen for each of 1 to 5 channels; the count and the bits must be the configuration's.
+ * The source is memory (of size 0: not checked), a file, RESOURCE or RESOURCE_ID, and isn't needed
+ * afterwards. IMX_ERR_FILENOTFOUND: it lacks a screen. After a failure no textures can be made. */
 IMO_EXPORT int32_t ImxHalftoneLoad(ImxHalftone* halftone, const ImxSource* source,
                                    const ImxOutputConfig* config, uint32_t channelCount,
                                    const ImxScreenRequest* requests);
+/* These two make what imageTexture and solidTexture have to return: a plane for each channel, in
+ * memory of ImxTextureAlloc, the first pixel in the highest bits of the first byte. They may run on
+ * several threads at once. An image's first plane has a byte for each channel of each pixel, else
+ * IMX_ERR_BADFORMAT, and its x and y place it on the screens. A colour is one such pixel; a channel
+ * gives a tile, or IMO_PLANE_WHITENESS when it has no ink. */
 IMO_EXPORT int32_t ImxHalftoneTextureImage(ImxHalftone* halftone, void* host,
                                            const IMO_BITMAP* source, IMO_TEXTURE* texture);
 IMO_EXPORT int32_t ImxHalftoneTextureColor(ImxHalftone* halftone, void* host, const uint8_t* color,
                                            IMO_TEXTURE* texture);
 
+/* Images as ITU-T T.82 has them, of one layer and plane. Each is Begin, all its rows in any bands,
+ * End; Flush hands over what is ready in between. IMX_ERR_INVALIDPARAM, and no effect, for any
+ * other order, a row too many or too few, a width above the maximum, or a size or linesPerStripe of
+ * 0. */
 IMO_EXPORT void ImxJBIGEncoderDeinit(ImxJBIGEncoder* encoder);
 IMO_EXPORT ImxJBIGEncoder* ImxJBIGEncoderInit(uint32_t maximumWidth, uint32_t flags,
                                               ImxJBIGOutput output, uint64_t user);
-/* Null data stands for white rows. */
+/* 1 is black, the first pixel is the highest bit. Null data stands for white rows. */
 IMO_EXPORT int32_t ImxJBIGImageBandAdd(ImxJBIGEncoder* encoder, const uint8_t* data, uint32_t rows,
                                        uint32_t stride);
 IMO_EXPORT int32_t ImxJBIGImageBegin(ImxJBIGEncoder* encoder, const ImxJBIGSize* size,
@@ -1002,9 +1054,22 @@ IMO_EXPORT void ImxLogEvent(uint32_t category, uint32_t code, const char* text, 
 IMO_EXPORT void* ImxTextureAlloc(void* host, uint32_t size);
 IMO_EXPORT void ImxTextureFree(void* host, void* block);
 
-/* The same functions as a table. Its last three are found only here: they convert an image band by
- * band through one profile. Rows may be held back and come out with later bands; `band` tells the
- * first and the last one (IMX_CMMBAND_*). */
+/* The same functions as a table. Its last three are found only here. They smooth the edges of dark
+ * shapes in an image of the printer's own pixels, by adding ink; the printer's profile tells what
+ * is dark. Making a transform takes long; it serves image after image, on one thread at a time.
+ *
+ * Both bitmaps of cmmTransformApplyImage have the width of the image's first band and, in their
+ * first plane, a byte for each of the profile's channels, 0 for no ink; else IMX_ERR_CMMIMAGE.
+ * `band` tells the first and the last band (IMX_CMMBAND_*); without a first, IMX_ERR_CMMAPPLY.
+ *
+ * The last 3 rows that have come (all, while they are fewer) are held back. They come out before
+ * those of the next band, and the last band brings all that is left: bands of 10, 10 and 10 rows
+ * give 7, 10 and 13. The destination's height is the room that it has, 0 standing for the number of
+ * rows held back; with too little the answer is IMX_ERR_BUFTOOSMALL and the band may come again. So
+ * bands without spare room are followed by a last one of height 0, which brings the rest.
+ *
+ * When both planes have the same data the work is done in place, and the destination's y and height
+ * are changed to name the rows produced. Otherwise its record stays as it is. */
 typedef struct ImxCallbackTable {
     uint64_t size; /* of the table in bytes */
     __typeof__(ImxAlloc)* alloc;

@@ -5,8 +5,7 @@
 #include <new>
 #include <string>
 
-#include "bitmap/output.h"
-#include "foundation/memory.h"
+#include "imaging/test_module.h"
 
 namespace {
 
@@ -23,18 +22,7 @@ struct Consumer : xpsConsumer {
     uint32_t purged = 0;
 };
 
-struct Host : pntOut {
-    bool outputBand(pntBand&) override { return succeed(); }
-    void* bandAlloc(uint64_t, uint32_t) override { return nullptr; }
-    void bandFree(void*) override {}
-    bool profileAdd(xpsProfile&) override { return succeed(); }
-    void profileRemove(xpsProfile&) override {}
-    void* memAlloc(size_t size) override {
-        if (size > 1000)
-            throw std::bad_alloc();
-        return ImxMemAlloc(size);
-    }
-    void memFree(void* memory) override { ImxMemFree(memory); }
+struct Host : TestHost {
     bool jobDataWrite(const void* data, uint32_t size) override {
         if (size > 10)
             throw std::bad_alloc();
@@ -70,5 +58,6 @@ TEST_CASE("what a device module calls reaches its host, and no exception comes b
     CHECK(block);
     imxCallbacks.textureFree(&host, block);
     imxCallbacks.textureFree(&host, nullptr);
-    CHECK(!imxCallbacks.textureAlloc(&host, 1001));
+    host.blocksLeft = 0;
+    CHECK(!imxCallbacks.textureAlloc(&host, 100));
 }

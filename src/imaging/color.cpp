@@ -1,6 +1,8 @@
 // The colour engine behind the records and results of the device module's interface. The engine's
 // objects are held by ours, which live in the module's hands; everything else is only described to
 // the engine for the time of a call.
+#include "imaging/color.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -76,20 +78,6 @@ std::span<const uint8_t> sizedByHeader(const uint8_t* data) {
     const bool isIcc =
         data[0] != '<' && size >= CMM_ICC_HEADER_BYTES && std::memcmp(data + 36, "acsp", 4) == 0;
     return {data, isIcc ? size : 0};
-}
-
-// Null after success for IMX_SOURCE_NONE.
-int32_t loadProfile(const ImxSource& source, CmmProfilePtr& profile) {
-    imxSourceData data;
-    const int32_t result = data.open(source);
-    if (result != IMX_ERR_SUCCESS || source.kind == IMX_SOURCE_NONE)
-        return result;
-    std::span<const uint8_t> bytes = data.bytes();
-    if (source.kind == IMX_SOURCE_MEMORY && bytes.empty())
-        bytes = sizedByHeader(bytes.data());
-    if (bytes.empty() || CmmProfileLoadMemory(profile, {bytes, {}}) != 0)
-        return IMX_ERR_CMMPROFILE;
-    return IMX_ERR_SUCCESS;
 }
 
 int32_t readHeader(const char* path, std::array<uint8_t, CMM_ICC_HEADER_BYTES>& header) {
@@ -197,21 +185,9 @@ struct ChannelOffsets {
     ChannelOffsets& operator=(const ChannelOffsets&) = delete;
 };
 
-bool describe(const IMO_BITMAP& bitmap, CmmPixelBuffer& buffer) {
-    const IMO_PLANE& plane = bitmap.planes[0];
-    const uint32_t sampleBytes = plane.flags & IMO_PLANE_16BIT ? 2 : 1;
-    const uint32_t pixelBytes = plane.bitsPerPixel / 8;
-    const uint32_t channels = pixelBytes / sampleBytes;
-    const ChannelOffsets offsets(channels, sampleBytes, plane.flags & IMO_PLANE_REVERSE);
-    return plane.bitsPerPixel % (8 * sampleBytes) == 0 &&
-           CmmImageBufferCreate(buffer, false, channels, bitmap.width, bitmap.height, pixelBytes,
-                                plane.stride, offsets.used) == 0 &&
-           CmmPixelBufferSetData(buffer, bitmap.height, plane.data) == CMM_OK;
-}
-
 int32_t applyRows(ImxCmmWorld& world, const IMO_BITMAP& source, const IMO_BITMAP& destination) {
     CmmPixelBuffer from, to;
-    if (!describe(source, from) || !describe(destination, to))
+    if (!imxDescribeImage(source, from) || !imxDescribeImage(destination, to))
         return IMX_ERR_CMMIMAGE;
     if (from.channels < world.sourceChannels || to.channels < world.destChannels)
         return IMX_ERR_INVALIDPARAM;
@@ -280,6 +256,31 @@ IMO_BITMAP blueFirst(const IMO_BITMAP& bitmap, uint32_t space) {
 
 }  // namespace
 
+int32_t ImxCmmProfileSourceLoad(const ImxSource& source, CmmProfilePtr& profile) {
+    imxSourceData data;
+    const int32_t result = data.open(source);
+    if (result != IMX_ERR_SUCCESS || source.kind == IMX_SOURCE_NONE)
+        return result;
+    std::span<const uint8_t> bytes = data.bytes();
+    if (source.kind == IMX_SOURCE_MEMORY && bytes.empty())
+        bytes = sizedByHeader(bytes.data());
+    if (bytes.empty() || CmmProfileLoadMemory(profile, {bytes, {}}) != 0)
+        return IMX_ERR_CMMPROFILE;
+    return IMX_ERR_SUCCESS;
+}
+
+bool imxDescribeImage(const IMO_BITMAP& bitmap, CmmPixelBuffer& buffer) {
+    const IMO_PLANE& plane = bitmap.planes[0];
+    const uint32_t sampleBytes = plane.flags & IMO_PLANE_16BIT ? 2 : 1;
+    const uint32_t pixelBytes = plane.bitsPerPixel / 8;
+    const uint32_t channels = pixelBytes / sampleBytes;
+    const ChannelOffsets offsets(channels, sampleBytes, plane.flags & IMO_PLANE_REVERSE);
+    return plane.bitsPerPixel % (8 * sampleBytes) == 0 &&
+           CmmImageBufferCreate(buffer, false, channels, bitmap.width, bitmap.height, pixelBytes,
+                                plane.stride, offsets.used) == 0 &&
+           CmmPixelBufferSetData(buffer, bitmap.height, plane.data) == CMM_OK;
+}
+
 ImxCmmContext* ImxCmmInit() {
     return imxGuard<ImxCmmContext*>(nullptr, [] { return new ImxCmmContext; });
 }
@@ -294,7 +295,7 @@ int32_t ImxCmmProfileLoad(ImxCmmContext* context, const ImxSource* source,
         return IMX_ERR_INVALIDPARAM;
     return imxGuard(int32_t(IMX_ERR_OUTOFMEMORY), [&]() -> int32_t {
         auto loaded = std::make_unique<ImxCmmProfile>();
-        const int32_t result = loadProfile(*source, loaded->profile);
+        const int32_t result = ImxCmmProfileSourceLoad(*source, loaded->profile);
         if (result == IMX_ERR_SUCCESS)
             *profile = loaded.release();
         return result;
@@ -323,7 +324,7 @@ int32_t ImxCmmWorldCreate(ImxCmmContext* context, const ImxSource* destination, 
         if (CmmSpaceProfileCreate(*space, srgb) != CMM_OK)
             return IMX_ERR_CMMWORLD;
         CmmProfilePtr profiles[2] = {std::move(space), nullptr};
-        if (const int32_t result = loadProfile(*destination, profiles[1]))
+        if (const int32_t result = ImxCmmProfileSourceLoad(*destination, profiles[1]))
             return result;
         if (!profiles[1])
             return IMX_ERR_CMMWORLD;
@@ -337,9 +338,9 @@ int32_t ImxCmmWorldCreateEx(ImxCmmContext* context, const ImxSource* source,
                             ImxCmmWorld** world) {
     return buildWorld(context, source && destination ? source : nullptr, world, [&]() -> int32_t {
         CmmProfilePtr profiles[2];
-        if (const int32_t result = loadProfile(*source, profiles[0]))
+        if (const int32_t result = ImxCmmProfileSourceLoad(*source, profiles[0]))
             return result;
-        if (const int32_t result = loadProfile(*destination, profiles[1]))
+        if (const int32_t result = ImxCmmProfileSourceLoad(*destination, profiles[1]))
             return result;
         if (!profiles[0] || !profiles[1])
             return IMX_ERR_CMMWORLD;
@@ -357,7 +358,7 @@ int32_t ImxCmmWorldLoad(ImxCmmContext* context, const ImxSource* source, void*,
                         ImxCmmWorld** world) {
     return buildWorld(context, source, world, [&]() -> int32_t {
         CmmProfilePtr profile;
-        if (const int32_t result = loadProfile(*source, profile))
+        if (const int32_t result = ImxCmmProfileSourceLoad(*source, profile))
             return result;
         if (!profile)
             return IMX_ERR_CMMWORLD;
