@@ -64,9 +64,8 @@ struct Page {
     pntDrawContext context{colors, output, configuration};
 };
 
-// A file, and where its pixels come to lie on the page.
+// A JPEG file, and where its pixels come to lie on the page.
 struct Picture {
-    uint32_t kind;
     const std::string& data;
     cmnMatrix matrix;
 };
@@ -87,11 +86,11 @@ void drawPage(Page& page, const std::vector<Picture>& pictures) {
     std::list<std::pair<pntImage, pntImagePlacement>> placed;
     for (const Picture& picture : pictures) {
         const auto stream = cmnMake<cmnStreamMem>(std::string_view(picture.data));
-        auto& [image, placement] = placed.emplace_back(
-            std::piecewise_construct,
-            std::forward_as_tuple(u"/image", picture.kind, &page.package.package, page.colors,
-                                  stream.get()),
-            std::tuple());
+        auto& [image, placement] =
+            placed.emplace_back(std::piecewise_construct,
+                                std::forward_as_tuple(u"/image", opcKindJpeg, &page.package.package,
+                                                      page.colors, stream.get()),
+                                std::tuple());
         image.sizeInDips(placement.viewbox.x1, placement.viewbox.y1);
         placement.viewport = {0, 0, static_cast<float>(image.info()->width),
                               static_cast<float>(image.info()->height)};
@@ -144,7 +143,7 @@ void wholePage(const std::string& data) {
         {"  three quarter turns", {0, -turnedDown, turnedAcross, 0, 0, kPageHeight}},
     };
     const auto seconds = [&](const cmnMatrix& matrix, uint64_t megabytes, uint32_t filter = 0) {
-        return pageSeconds({{opcKindJpeg, data, matrix}}, megabytes, filter);
+        return pageSeconds({{data, matrix}}, megabytes, filter);
     };
     for (const uint64_t megabytes : {200, 16}) {
         const double plain = seconds(upright, megabytes);
@@ -160,44 +159,12 @@ void wholePage(const std::string& data) {
                seconds({0.6f, 0.35f, -0.35f, 0.6f, 1400, 0}, 200), decoding, "decoding");
 }
 
-// So many pictures of a size on the page, in rows of so many.
-std::vector<Picture> grid(uint32_t kind, const std::string& data, int count, int columns,
-                          float scale, cmnVec2 cell) {
+// Six photographs, each 1.3 inches wide, a step apart.
+double sixSeconds(const std::string& data, cmnVec2 step) {
     std::vector<Picture> pictures;
-    for (int i = 0; i < count; ++i) {
-        const float x = cell.x * static_cast<float>(i % columns);
-        const float y = cell.y * static_cast<float>(i / columns);
-        pictures.push_back({kind, data, {scale, 0, 0, scale, x, y}});
-    }
-    return pictures;
-}
-
-void pictures() {
-    const TestFolder folder;
-    folder.write("in.ppm", photograph());
-    if (!folder.run(
-            "cjpeg -quality 90 in.ppm > whole && pamcut 0 0 2800 3600 in.ppm | "
-            "cjpeg -quality 90 -progressive -sample 1x1 > part && "
-            "pamcut 0 0 32 32 in.ppm > small.pnm && pnmtopng -force small.pnm > small.png && "
-            "JxrEncApp -i small.pnm -o small.jxr -c 9")) {
-        std::puts("pictures not made");
-        return;
-    }
-    wholePage(folder.read("whole"));
-
-    // At most 1.5 times.
-    const std::string part = folder.read("part");
-    const double column = pageSeconds(grid(opcKindJpeg, part, 6, 1, 0.28f, {800, 1100}), 200);
-    reportPage("six progressive photographs in a row",
-               pageSeconds(grid(opcKindJpeg, part, 6, 6, 0.28f, {800, 1100}), 200), column,
-               "in a column");
-
-    // At most 3 times.
-    const std::string png = folder.read("small.png"), jpegXr = folder.read("small.jxr");
-    const double asPng = pageSeconds(grid(opcKindPng, png, 300, 20, 6.25f, {240, 240}), 200);
-    reportPage("300 small JPEG XR images",
-               pageSeconds(grid(opcKindJpegXr, jpegXr, 300, 20, 6.25f, {240, 240}), 200), asPng,
-               "as PNG");
+    for (float i = 0; i < 6; ++i)
+        pictures.push_back({data, {0.28f, 0, 0, 0.28f, i * step.x, i * step.y}});
+    return pageSeconds(pictures, 200);
 }
 
 // Pages of markup, within a memory budget of 16 MB.
@@ -271,6 +238,65 @@ void pages() {
     run("empty page", "");
     run("page of text", text());
     run("page of 500 shapes", shapes());
+}
+
+// Of the processor, for a page of markup with 300 images of 32 x 32 pixels.
+double smallImagesSeconds(uint32_t kind, const std::string& data) {
+    double best = 1e30;
+    for (int run = 0; run < 3; ++run) {
+        Drawing drawing;
+        const double start = processorSeconds();
+        std::list<pntImage> images;
+        std::string markup;
+        for (int i = 0; i < 300; ++i) {
+            cmnString name;
+            name.appendFormat("/%d", i);
+            images
+                .emplace_back(std::u16string(name.view()).c_str(), kind, &drawing.package.package,
+                              drawing.colors, cmnMake<cmnStreamMem>(std::string_view(data)).get())
+                .addUse();
+            char path[400];
+            std::snprintf(path, sizeof path,
+                          "<Path Data='M 0,0 h 32 v 32 h -32 z' RenderTransform='1,0,0,1,%d,%d'>"
+                          "<Path.Fill><ImageBrush ImageSource='/%d' Viewbox='0,0,32,32' "
+                          "Viewport='0,0,32,32' ViewboxUnits='Absolute' ViewportUnits='Absolute'/>"
+                          "</Path.Fill></Path>",
+                          i % 20 * 38, i / 20 * 38, i);
+            markup += path;
+        }
+        drawing.load(markup);
+        drawing.optimize();
+        drawing.draw();
+        drawing.page.reset();
+        images.clear();
+        best = std::min(best, processorSeconds() - start);
+    }
+    return best;
+}
+
+void pictures() {
+    const TestFolder folder;
+    folder.write("in.ppm", photograph());
+    if (!folder.run(
+            "cjpeg -quality 90 in.ppm > whole && pamcut 0 0 2800 3600 in.ppm | "
+            "cjpeg -quality 90 -progressive -sample 1x1 > part && "
+            "pamcut 0 0 32 32 in.ppm > small.pnm && pnmtopng -force small.pnm > small.png && "
+            "JxrEncApp -i small.pnm -o small.jxr -c 9")) {
+        std::puts("pictures not made");
+        return;
+    }
+    wholePage(folder.read("whole"));
+
+    // At most 1.5 times.
+    const std::string part = folder.read("part");
+    const double column = sixSeconds(part, {0, 1100});
+    reportPage("six progressive photographs in a row", sixSeconds(part, {800, 0}), column,
+               "in a column");
+
+    // At most 3 times.
+    const double asPng = smallImagesSeconds(opcKindPng, folder.read("small.png"));
+    reportPage("page of 300 small JPEG XR images",
+               smallImagesSeconds(opcKindJpegXr, folder.read("small.jxr")), asPng, "as PNG");
 }
 
 }  // namespace

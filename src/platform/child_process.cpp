@@ -1,5 +1,6 @@
 #include "platform/child_process.h"
 
+#include <malloc.h>
 #include <poll.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -28,6 +29,9 @@ constexpr int longestWait = 50;  // milliseconds without asking whether the step
         std::signal(signal, SIG_DFL);
     const rlimit none{};
     setrlimit(RLIMIT_CORE, &none);
+    // What one step frees the next needs again.
+    mallopt(M_TRIM_THRESHOLD, 16 << 20);
+    mallopt(M_MMAP_THRESHOLD, 4 << 20);
     uint8_t request;
     while (recv(0, &request, 1, 0) == 1) {
         const int32_t answer = step(context);

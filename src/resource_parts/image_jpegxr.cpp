@@ -521,7 +521,12 @@ class Decoder {
 
 // --- between the processes ---
 
-enum class Order { Feed, Read, Close };
+// One step of a decoder: it takes bytes of its file from the mailbox, then puts rows there. With
+// neither it is closed, as it is behind its last row.
+struct Order {
+    uint32_t bytes = 0;
+    uint32_t rows = 0;
+};
 
 // What both see. The parent takes nothing from here but the bytes of the rows it has asked for.
 struct Mailbox {
@@ -530,7 +535,6 @@ struct Mailbox {
     Order order;
     uint32_t decoder;  // its number; one that is fed for the first time is made
     Image image;
-    uint32_t count;         // bytes of the file, or rows
     uint8_t data[8 << 20];  // has room for the longest row
 };
 
@@ -557,15 +561,13 @@ class Worker {
     bool hasServedOthers() const { return decodersMade_ > 1; }
     uint8_t* data() const { return mailbox().data; }
 
-    bool run(Order order, uint32_t decoder, const Image& image, uint32_t count,
-             const opcPackage& package) {
+    bool run(Order order, uint32_t decoder, const Image& image, const opcPackage& package) {
         if (!process_)
             return false;
         Mailbox& box = mailbox();
         box.order = order;
         box.decoder = decoder;
         box.image = image;
-        box.count = count;
         if (process_->run([&] { return package.cancelled(); }) < 0)
             process_.reset();
         return process_.has_value();
@@ -578,11 +580,11 @@ class Worker {
         Mailbox& box = static_cast<Worker*>(self)->mailbox();
         std::map<uint32_t, Decoder>& decoders = static_cast<Worker*>(self)->decoders_;
         Decoder& decoder = decoders.try_emplace(box.decoder, box.image).first->second;
-        if (box.order == Order::Feed)
-            decoder.feed({box.data, box.count});
-        if (box.order == Order::Read && !decoder.read(box.data, box.count))
+        const auto [bytes, rows] = box.order;
+        decoder.feed({box.data, bytes});
+        if (rows && !decoder.read(box.data, rows))
             return -1;
-        if (box.order == Order::Close || decoder.isDone())
+        if ((!bytes && !rows) || decoder.isDone())
             decoders.erase(box.decoder);
         return 0;
     }
@@ -603,8 +605,9 @@ class Reader : public xpsImageReader {
             xpsImageFail(part, 5, location, "%ls: Image is too large to be turned");
     }
     ~Reader() override {
+        waiting_ = 0;
         if (worker_ && given_ < height)
-            ask(Order::Close, 0);
+            step(0);
     }
 
     // jxrlib holds two rows of macroblocks, in samples of 32 bits.
@@ -637,18 +640,17 @@ class Reader : public xpsImageReader {
     uint32_t rowsAtOnce() const {
         return static_cast<uint32_t>(std::max<uint64_t>(Mailbox::usualLoad / image_.rowBytes(), 1));
     }
-    bool ask(Order order, uint32_t count) {
-        if (order == Order::Read)
-            given_ += count;
-        return worker_->run(order, decoder_, image_, count, *part_.package());
+    bool step(uint32_t rows) {
+        given_ += rows;
+        return worker_->run({std::exchange(waiting_, 0), rows}, decoder_, image_, *part_.package());
     }
 
     // Gets rows into the worker's data. A failure may be another image's doing, unless the worker
     // has seen none.
     void fetch(uint32_t first, uint32_t count) {
-        bool good = (worker_ || openAt(first)) && ask(Order::Read, count);
+        bool good = (worker_ || openAt(first)) && step(count);
         if (!good && worker_->hasServedOthers() && !part_.package()->cancelled())
-            good = openAt(first) && ask(Order::Read, count);
+            good = openAt(first) && step(count);
         if (part_.package()->cancelled())
             throw cmnException(location, "Cancel detected");
         if (!good)
@@ -665,10 +667,12 @@ class Reader : public xpsImageReader {
         for (uint64_t at = 0; good && at < fileSize_; at += Mailbox::usualLoad) {
             const uint64_t bytes = std::min<uint64_t>(fileSize_ - at, Mailbox::usualLoad);
             file.bytesAt(at, worker_->data(), bytes);
-            good = ask(Order::Feed, static_cast<uint32_t>(bytes));
+            waiting_ = static_cast<uint32_t>(bytes);
+            // The last bytes go with the order for the first rows.
+            good = at + bytes == fileSize_ || step(0);
         }
         while (good && given_ < row)
-            good = ask(Order::Read, std::min(row - given_, rowsAtOnce()));
+            good = step(std::min(row - given_, rowsAtOnce()));
         return good;
     }
 
@@ -677,7 +681,8 @@ class Reader : public xpsImageReader {
     uint64_t fileSize_ = 0;
     std::shared_ptr<Worker> worker_;
     uint32_t decoder_ = 0;
-    uint32_t given_ = 0;  // rows that the decoder has given
+    uint32_t waiting_ = 0;  // bytes of the file in the worker's data
+    uint32_t given_ = 0;    // rows that the decoder has given
 };
 
 class JpegXr : public xpsImageCore {
