@@ -58,5 +58,5 @@ class xpsConsumer {
     // The device asked for the document or job to be driven again.
     virtual bool isRedrive() { return false; }
     // Page markup may be loaded as late as the page is delivered.
-    virtual bool loadsDeferred() { return true; }
+    virtual bool reserved16() { return true; }
 };

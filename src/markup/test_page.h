@@ -36,7 +36,7 @@ struct TestMarkup {
     std::string write(xamlFixedPage& root) {
         const auto target = cmnMake<cmnStreamMemGrow>();
         xmlWriter writer(target.get(), namespaces);
-        if (!xamlWritePage(root, writer, namespaces, nullptr) || !writer.close())
+        if (!xamlStWrite::writePage(root, writer, namespaces, nullptr) || !writer.close())
             return "failed";
         return std::string(target->text());
     }

@@ -183,7 +183,7 @@ opcPart* opcPart::clone() const {
                        kind_);
 }
 
-bool opcPart::markModified() {
+bool opcPart::complete() {
     set(opcPartLoaded);
     return true;
 }

@@ -89,7 +89,7 @@ class opcPart : public cmnHeapObject {
     // A part of the same content; throws when this kind of part has no copies.
     virtual opcPart* clone() const;
     // The content is here and complete; nothing is read from the archive any more.
-    virtual bool markModified();
+    virtual bool complete();
     // Reads the part's data, once.
     virtual bool load() { return false; }
     // A fresh part name with the given number, for a package that is written.

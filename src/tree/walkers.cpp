@@ -3,6 +3,7 @@
 #include "foundation/xml_attributes.h"
 #include "foundation/xml_names.h"
 #include "foundation/xml_reader.h"
+#include "foundation/xml_writer.h"
 
 xamlNode* xamlStClone::findResource(std::u16string_view key) const {
     xamlBudget::charge(scopes_.size() * (xamlCost::visit + key.size()));
@@ -28,6 +29,11 @@ bool xamlIsOfClass(const xamlNode& node, xamlResourceClass wanted) {
 
 uint32_t xamlStParse::line() const {
     return reader.line();
+}
+
+bool xamlStWrite::writeRoot(xamlNode& root) {
+    writer.setDefaultNamespace(xps());
+    return root.writeAttributes(*this);
 }
 
 void xamlStWrite::countUse(opcPart* part) {

@@ -113,6 +113,17 @@ class xamlStWrite : public xamlSt {
           configuration(configuration),
           pageMode(pageMode) {}
 
+    // Write a page's or a dictionary's element as a document of its own; false when something
+    // failed.
+    static bool writePage(xamlNode& root, xmlWriter& writer, xmlNamespaceTbl& namespaces,
+                          cfgBase* configuration) {
+        return xamlStWrite(writer, namespaces, configuration, true).writeRoot(root);
+    }
+    static bool writeDictionary(xamlNode& root, xmlWriter& writer, xmlNamespaceTbl& namespaces,
+                                cfgBase* configuration) {
+        return xamlStWrite(writer, namespaces, configuration, false).writeRoot(root);
+    }
+
     // Counts one use of the part; one on its last use is listed for the next writeLastRef.
     void countUse(opcPart* part);
     void addPart(opcPart* part) { parts_.push_back(part); }
@@ -128,5 +139,7 @@ class xamlStWrite : public xamlSt {
     const bool pageMode;  // a page is written, not a dictionary part; also collects parts
 
   private:
+    bool writeRoot(xamlNode& root);
+
     std::vector<opcPart*> parts_;
 };

@@ -83,9 +83,9 @@ bool xpsResourceDict::write(opcPackage& output) {
         if (!stream)
             return false;
         xmlWriter writer(stream.get(), output.namespaces, output.options().formattedXml);
-        xamlStWrite walker(writer, output.namespaces, output.configuration, false);
-        writer.setDefaultNamespace(walker.xps());
-        const bool good = writer.declaration() && dictionary_->writeAttributes(walker);
+        const bool good = writer.declaration() &&
+                          xamlStWrite::writeDictionary(*dictionary_, writer, output.namespaces,
+                                                       output.configuration);
         if (!writer.close() || !good)
             stream->abort();
         set(opcPartWritten, stream->close() && good);

@@ -142,7 +142,7 @@ bool xpsDiscard::write(opcPackage& output) {
             return cmnFail(3, 9, location, "Failed to write pending resource references; uri: %ls",
                            name());
         if (has(opcPartLoaded))
-            return markModified() ||
+            return complete() ||
                    cmnFail(3, 9, location, "Failed to complete discard write; uri: %ls", name());
         return writing_->xml.flush() ||
                cmnFail(3, 9, location, "Could not flush writer on incomplete discard; uri: %ls",
@@ -182,7 +182,7 @@ bool xpsDiscard::sentinelWrite() {
     return true;
 }
 
-bool xpsDiscard::markModified() {
+bool xpsDiscard::complete() {
     constexpr const char* location = "xpsDiscard::complete";
     set(opcPartLoaded);
     const std::unique_ptr<Writing> writing = std::move(writing_);

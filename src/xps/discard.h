@@ -26,9 +26,9 @@ class xpsDiscard final : public opcPartManaged, private xmlConsumer {
 
     // The next write names the related parts as discarded at this page, and lets go of them.
     void setSentinel(const xpsPage& page);
-    // May be called again and again; the part ends with markModified.
+    // May be called again and again; the part ends with complete.
     bool write(opcPackage& output) override;
-    bool markModified() override;
+    bool complete() override;
 
     cmnString makeName(uint32_t number) const override;
     const char16_t* relationshipType() const override;

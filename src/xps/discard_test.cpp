@@ -92,7 +92,7 @@ TEST_CASE("A list of discards is written page by page") {
         list.setSentinel(xpsPage(page, &output));
         REQUIRE(list.write(output));
     }
-    REQUIRE((list.markModified() && archive.finish()));
+    REQUIRE((list.complete() && archive.finish()));
     opcArchiveZip written(file.get(), opcOpenRead, {});
     CHECK(readWhole(*written.partOpen(u"/list.dc"))
               .ends_with("<Discard SentinelPage=\"/1\" Target=\"/a.dict\" />"

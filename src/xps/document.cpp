@@ -12,7 +12,6 @@
 #include "package/relationship_types.h"
 #include "ticket/settings/page_ranges.h"
 #include "xps/package.h"
-#include "xps/relations.h"
 
 struct xpsPartParent::Kind {
     uint32_t partKind;
@@ -27,13 +26,17 @@ struct xpsPartParent::Kind {
 
     // Words for messages.
     const char* location;
+    const char* noun;
+    const char* childNoun;
+    const char* childLabel;
     uint32_t missingCode;
     const char* badNamespace;
     const char* badReference;
     const char* badType;
     const char* wrongType;
     const char* repeated;
-    const char* addFailed;
+    const char* flushFailed;
+    const char* resourceFailed;
     uint32_t emptyCategory;
     const char* empty;
 };
@@ -49,13 +52,17 @@ const xpsPartParent::Kind xpsPartParent::sequence = {
     .child = u"DocumentReference",
     .refusesSpace = false,
     .location = "xpsDocumentSeq",
+    .noun = "sequence",
+    .childNoun = "document",
+    .childLabel = "docuri",
     .missingCode = 2,
     .badNamespace = "%ls[%u]: Invalid document sequence namespace; uri: %ls",
     .badReference = "%ls[%u]: Could not resolve the part name to document; uri: %ls",
     .badType = "%ls[%u]: Failed to resolve document part type; uri: %ls",
     .wrongType = "%ls[%u]: DocumentReference part is not a fixed document type; uri: %ls",
     .repeated = "%ls[%u]: FixedDocument referenced multiple times; uri: %ls",
-    .addFailed = "Failed to write document element to sequence stream; uri: %ls",
+    .flushFailed = "Flush of writer failed; uri: %ls",
+    .resourceFailed = "Could not write resource for seq to archive; uri: %ls, rscuri: %ls",
     .emptyCategory = 5,
     .empty = "%ls: Document sequence must contain nonzero number of fixed documents",
 };
@@ -71,13 +78,17 @@ const xpsPartParent::Kind xpsPartParent::document = {
     .child = u"PageContent",
     .refusesSpace = true,
     .location = "xpsDocument",
+    .noun = "document",
+    .childNoun = "page",
+    .childLabel = "pguri",
     .missingCode = 9,
     .badNamespace = "%ls[%u]: Invalid fixed document namespace; uri: %ls",
     .badReference = "%ls[%u]: Could not resolve page name from document name; uri: %ls",
     .badType = "%ls[%u]: Failed to resolve source part type; uri: %ls",
     .wrongType = "%ls[%u]: PageContent part is not a fixed page type; uri: %ls",
     .repeated = "%ls[%u]: FixedPage referenced multiple times; uri: %ls",
-    .addFailed = "Failed to write page element to document stream; uri: %ls",
+    .flushFailed = "Writer flush failed; uri: %ls",
+    .resourceFailed = "Could not write resource for docto archive; uri: %ls, rscuri: %ls",
     .emptyCategory = 0,
     .empty = "%ls: Fixed document must contain nonzero number of fixed pages",
 };
@@ -183,7 +194,7 @@ bool xpsPartParent::readTicket() {
     const cfgBase* configuration = package()->configuration;
     if (configuration && configuration->creationContext().flags & cfgIgnoreTickets)
         return true;
-    if (!xpsReadRelations(*this))
+    if (!digestRelations())
         return false;
     if (!ticket() || ticket()->load())
         return true;
@@ -222,46 +233,54 @@ struct xpsPartParent::Writing {
     const xmlNamespace* ns;
 };
 
+// Every format ends with the part's name.
+template <class... Args>
+bool xpsPartParent::writeFailed(const char* format, const Args&... args) const {
+    return cmnFail(0, 9, kind_.location, format, args..., name());
+}
+
 bool xpsPartParent::writeChild(const xpsPartTicketed& child) {
     xmlAttributes attributes(1);
     attributes.add(u"Source", nullptr, child.name());
     if (writing_->xml.beginElement(kind_.child, writing_->ns, &attributes) &&
         writing_->xml.endElement(kind_.child, writing_->ns))
         return true;
-    return cmnFail(0, 9, kind_.location, "Failed to write %ls element; uri: %ls, child: %ls",
-                   kind_.child, name(), child.name());
+    return cmnFail(0, 9, kind_.location, "Failed to write %ls element; uri: %ls, %s: %ls",
+                   kind_.child, name(), kind_.childLabel, child.name());
 }
 
 bool xpsPartParent::add(cmnRef<xpsPartTicketed> child) {
     set(xpsHasChild);
-    if (has(opcPartOpen) && (!writeChild(*child) || !writing_->xml.flush()))
-        return cmnFail(0, 9, kind_.location, kind_.addFailed, name());
+    if (has(opcPartOpen)) {
+        if (!writeChild(*child))
+            return writeFailed("Failed to write %s element to %s stream; uri: %ls", kind_.childNoun,
+                               kind_.noun);
+        if (!writing_->xml.flush())
+            return writeFailed(kind_.flushFailed);
+    }
     children_.push_back(std::move(child));
     return true;
 }
 
 bool xpsPartParent::write(opcPackage& output) try {
     if (!relationshipsWrite(output))
-        return cmnFail(0, 9, kind_.location, "Failed to write relationships; uri: %ls", name());
-    if (!resourcesWrite(output, kind_.location,
-                        "Could not write resource to archive; uri: %ls, rscuri: %ls"))
-        return false;
+        return writeFailed("Failed to write relationships; uri: %ls");
+    if (!resourcesWrite(output, kind_.location, kind_.resourceFailed))
+        return writeFailed("Failed to write %s resources; uri: %ls", kind_.noun);
     const bool whole = has(opcPartLoaded);
     cmnRef<cmnStream> stream = output.archive.partCreate(name_, !whole, has(opcPartCompress));
     if (!stream)
-        return cmnFail(0, 9, kind_.location, "Archive part creation failed; uri: %ls", name());
+        return writeFailed("Archive part creation failed; uri: %ls");
     writing_ = std::make_unique<Writing>(std::move(stream), output);
-    bool good = writing_->xml.declaration() && writing_->xml.beginElement(kind_.root, writing_->ns);
-    if (!good)
-        cmnErrorLog::Add(0, 9, cmnRecord, kind_.location, "Could not start %ls element; uri: %ls",
-                         kind_.root, name());
-    for (size_t i = 0; good && i < children_.size(); ++i)
-        good = writeChild(*children_[i]);
-    set(opcPartOpen, good);
-    if (good && whole)
-        return markModified();
-    if (good && writing_->xml.flush())
-        return true;
+    set(opcPartOpen, writeQueued());
+    if (has(opcPartOpen)) {
+        if (whole)
+            return complete() || writeFailed("Failed to complete %s write; uri: %ls", kind_.noun);
+        if (writing_->xml.flush())
+            return true;
+        cmnFail(0, 6, kind_.location, "Could not flush writer on incomplete %s; uri: %ls",
+                kind_.noun, name());
+    }
     set(opcPartOpen, false);
     writing_->stream->abort();
     writing_.reset();
@@ -272,18 +291,30 @@ bool xpsPartParent::write(opcPackage& output) try {
     return cmnCaught(kind_.location, failure);
 }
 
-bool xpsPartParent::markModified() {
+// The root's start tag and the children that are there.
+bool xpsPartParent::writeQueued() {
+    if (!writing_->xml.declaration() || !writing_->xml.beginElement(kind_.root, writing_->ns))
+        return writeFailed("Could not start %ls element; uri: %ls", kind_.root);
+    for (const auto& child : children_)
+        if (!writeChild(*child))
+            return cmnFail(0, 9, kind_.location,
+                           "Failed to write %s element to %s; uri: %ls, %s: %ls", kind_.childNoun,
+                           kind_.noun, name(), kind_.childLabel, child->name());
+    return true;
+}
+
+bool xpsPartParent::complete() {
     set(opcPartLoaded);
     if (!has(opcPartOpen))
         return true;
     set(opcPartOpen, false);
     const std::unique_ptr<Writing> writing = std::move(writing_);
-    const bool ended = writing->xml.endElement(kind_.root, writing->ns);
+    const bool ended = writing->xml.endElement(kind_.root, writing->ns) ||
+                       writeFailed("Could not write closing root element; uri: %ls");
     if (!writing->xml.close() || !ended)
         writing->stream->abort();
     if (!writing->stream->close())
-        return cmnFail(0, 9, kind_.location, "Failed to finish %ls stream; uri: %ls", kind_.root,
-                       name());
+        return writeFailed("Failed to finish %s stream; uri: %ls", kind_.noun);
     set(opcPartWritten);
     return true;
 }
@@ -335,7 +366,7 @@ void xpsDocument::reread() {
     nextPage_ = 1;
 }
 
-bool xpsDocument::pageTake(cmnRef<xpsPage>& page) {
+bool xpsDocument::pageQuery(cmnRef<xpsPage>& page) {
     page.reset();
     while (children_.empty() && !has(opcPartLoaded))
         if (!digest())
@@ -348,13 +379,10 @@ bool xpsDocument::pageTake(cmnRef<xpsPage>& page) {
     return true;
 }
 
-bool xpsDocument::pageRangesApply(const ptPageRanges& ranges) {
-    if (!digestAll())
-        return false;
+void xpsDocument::pageRangesApply(const ptPageRanges& ranges) {
     std::erase_if(children_, [&](const cmnRef<xpsPartTicketed>& child) {
         return !ranges.pageTest(static_cast<const xpsPage&>(*child).number());
     });
-    return true;
 }
 
 // --- the sequence ---
@@ -378,7 +406,7 @@ bool xpsDocumentSeq::markChild(std::u16string_view name) {
     return static_cast<xpsPackage*>(package())->markDocument(name);
 }
 
-bool xpsDocumentSeq::documentTake(cmnRef<xpsDocument>& document, bool last) {
+bool xpsDocumentSeq::documentQuery(cmnRef<xpsDocument>& document, bool last) {
     document.reset();
     while ((last || children_.empty()) && !has(opcPartLoaded))
         if (!digest())

@@ -33,10 +33,10 @@ class xpsPartParent : public xpsPartTicketed {
 
     uint32_t count() const noexcept { return static_cast<uint32_t>(children_.size()); }
 
-    // Writes what is there. As long as the part is not markModified, children that are added later
+    // Writes what is there. As long as the part is not complete, children that are added later
     // are appended to what has been written.
     bool write(opcPackage& output) override;
-    bool markModified() override;
+    bool complete() override;
 
     cmnString makeName(uint32_t number) const override;
     const char16_t* relationshipType() const override;
@@ -65,7 +65,10 @@ class xpsPartParent : public xpsPartTicketed {
     struct Writing;
     bool readPiece();
     bool readTicket();
+    bool writeQueued();
     bool writeChild(const xpsPartTicketed& child);
+    template <class... Args>
+    bool writeFailed(const char* format, const Args&... args) const;
 
     const Kind& kind_;
     std::unique_ptr<Reading> reading_;  // an unfinished read
@@ -85,10 +88,10 @@ class xpsDocument final : public xpsPartParent {
 
     // Takes the next page out of the queue, and reads on for it; null at the end. False after an
     // event.
-    bool pageTake(cmnRef<xpsPage>& page);
+    bool pageQuery(cmnRef<xpsPage>& page);
     bool pageAdd(cmnRef<xpsPage> page) { return add(std::move(page)); }
-    // Reads to the end and drops the pages that the setting leaves out.
-    bool pageRangesApply(const ptPageRanges& ranges);
+    // Drops the pages that the setting leaves out; the document must be read to its end.
+    void pageRangesApply(const ptPageRanges& ranges);
     void reread() override;
 
   private:
@@ -107,9 +110,9 @@ class xpsDocumentSeq final : public xpsPartParent {
 
     cmnRef<xpsDocumentSeq> cloneWithTicket(ptTicket* ticket) const;
 
-    // Takes the first or the last document out of the queue, as xpsDocument::pageTake. For the last
-    // one the sequence is read to its end.
-    bool documentTake(cmnRef<xpsDocument>& document, bool last);
+    // Takes the first or the last document out of the queue, as xpsDocument::pageQuery. For the
+    // last one the sequence is read to its end.
+    bool documentQuery(cmnRef<xpsDocument>& document, bool last);
     bool documentAdd(cmnRef<xpsDocument> document) { return add(std::move(document)); }
 
   private:

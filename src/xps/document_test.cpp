@@ -143,9 +143,9 @@ TEST_CASE("Documents that are written can be printed") {
     auto& sequence = static_cast<xpsDocumentSeq&>(*from.package.root.startPart());
     cmnRef<xpsDocument> document;
     cmnRef<xpsPage> pages[2];
-    REQUIRE(sequence.documentTake(document, false));
+    REQUIRE(sequence.documentQuery(document, false));
     for (cmnRef<xpsPage>& page : pages) {
-        REQUIRE(document->pageTake(page));
+        REQUIRE(document->pageQuery(page));
         REQUIRE((page->load() && page->xamlLoad()));
         for (opcPart* part : page->related())
             if (part)
@@ -163,7 +163,7 @@ TEST_CASE("Documents that are written can be printed") {
         const auto list = cmnRef<xpsDocument>::share(new xpsDocument(&package));
         list->setName(list->makeName(0));
         CHECK(written->documentAdd(list));
-        CHECK(written->markModified());
+        CHECK(written->complete());
         CHECK(package.contentTypes.addDefaults());
         CHECK(package.contentTypes.write(package));
         CHECK(package.root.relationshipsWrite(package));
@@ -174,7 +174,7 @@ TEST_CASE("Documents that are written can be printed") {
         CHECK(pages[0]->write(package));
         CHECK(list->pageAdd(pages[1]));
         CHECK(pages[1]->write(package));
-        CHECK(list->markModified());
+        CHECK(list->complete());
         CHECK(archive.finish());
     }
     CHECK(from.log.text() == "");

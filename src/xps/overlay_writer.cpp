@@ -3,8 +3,6 @@
 //
 // Where the file goes is said by a ticket, that is, by anybody who can send a document: so it only
 // goes below one folder, and never takes the place of anything that is there.
-#include "xps/overlay_writer.h"
-
 #include <ctime>
 
 #include "foundation/attempt.h"
@@ -55,9 +53,9 @@ cmnRef<cmnStream> createFile(const cfgBase& configuration, const ptDocumentOverl
 cmnRef<xpsPage> firstPage(xpsDocumentSeq& sequence) {
     cmnRef<xpsDocument> document;
     cmnRef<xpsPage> page;
-    if (!sequence.documentTake(document, false) || !document)
+    if (!sequence.documentQuery(document, false) || !document)
         report("Failed to retrieve document from sequence; uri: %ls", sequence.name());
-    else if (!document->pageTake(page) || !page)
+    else if (!document->pageQuery(page) || !page)
         report("Failed to get page from document; uri: %ls", document->name());
     return page && page->load() && page->xamlLoad() ? page : nullptr;
 }
@@ -97,7 +95,7 @@ bool writePackage(cmnStream& file, xpsPackage& job, xpsDocumentSeq& source,
         {sequence, "document sequence"}, {document.get(), "document"}, {page.get(), "page"}};
     for (const auto& [part, what] : listed) {
         part->setName(part->makeName(0));
-        part->markModified();
+        part->complete();
     }
 
     if (!output.contentTypes.write(output))
@@ -112,17 +110,17 @@ bool writePackage(cmnStream& file, xpsPackage& job, xpsDocumentSeq& source,
 
 }  // namespace
 
-bool xpsWriteOverlay(xpsPackage& job, xpsDocumentSeq& sequence, const ptDocumentOverlay& setting) {
+bool xpsPackage::processOverlay(xpsDocumentSeq& sequence, const ptDocumentOverlay& setting) {
     cmnString path(setting.directory());
-    if (const cmnRef<cmnStream> file = createFile(*job.configuration, setting, path)) {
+    if (const cmnRef<cmnStream> file = createFile(*configuration, setting, path)) {
         if (cmnAttempt(location,
-                       [&] { return writePackage(*file, job, sequence, setting.comment()); })) {
-            job.configuration->printerHandle()->overlayStored(path);
+                       [&] { return writePackage(*file, *this, sequence, setting.comment()); })) {
+            configuration->printerHandle()->overlayStored(path);
             return true;
         }
-        const platformImpersonation asUser(job.configuration->impersonationToken());
+        const platformImpersonation asUser(configuration->impersonationToken());
         platformFileDelete(path);
     }
-    return !job.cancelled() &&
+    return !cancelled() &&
            cmnFail(0, 6, "xpsPackage::processSeq", "Failed to create overlay; dst: %ls", path);
 }

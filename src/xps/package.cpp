@@ -10,7 +10,6 @@
 #include "xps/layout/chain.h"
 #include "xps/marks/maker.h"
 #include "xps/marks/overlay.h"
-#include "xps/overlay_writer.h"
 
 namespace {
 
@@ -174,7 +173,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
     const auto* overlay = ticket ? ticket->get<ptDocumentOverlay>() : nullptr;
     if (overlay && overlay->mode() == ptOverlayCreate && configuration->overlaysEnabled() &&
         !errors)
-        return xpsWriteOverlay(*this, sequence, *overlay);
+        return processOverlay(sequence, *overlay);
 
     cmnRef<ptTicket> deviceTicket;
     if (ticket && !(deviceTicket = ticket->filter(*configuration)))
@@ -224,12 +223,12 @@ bool xpsPackage::runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, p
     const bool reverse = order && order->code() == ptOrderReverse;
     while (!consumer.isRedrive()) {
         cmnRef<xpsDocument> document;
-        if (!sequence.documentTake(document, reverse))
+        if (!sequence.documentQuery(document, reverse))
             return report("xpsPackage::processSeq",
                           "Failed to query document in sequence; uri: %ls", sequence.name());
         if (!document)
             return true;
-        if (!xpsProcessDocument(*this, consumer, *document, ticket, debugTicket, copies))
+        if (!processDoc(consumer, *document, ticket, debugTicket, copies))
             return false;
     }
     return true;

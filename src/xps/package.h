@@ -12,6 +12,7 @@
 #include "resource_parts/profile.h"
 #include "xps/error_page.h"
 
+class ptDocumentOverlay;
 class ptTicket;
 class xpsConsumer;
 class xpsDocument;
@@ -24,6 +25,11 @@ std::u16string xpsNameKey(std::u16string_view uri);
 // An XPS document in an archive. The part factory of the table must be an xpsDocumentFactory.
 class xpsPackage final : public opcPackage, public xpsProfileSource {
   public:
+    // The stages at both ends of the layout (xps/layout/delivery.h).
+    class PageLoad;
+    class PageSmartCollate;
+    class PageSink;
+
     // As opcPackage; the configuration is required. Throws cmnException.
     xpsPackage(opcArchive& archive, cfgBase& configuration, opcPartTable& parts,
                xmlNamespaceTbl& namespaces, cmnErrorLog* log, cmnProgress* progress);
@@ -55,6 +61,16 @@ class xpsPackage final : public opcPackage, public xpsProfileSource {
                     ptTicket* debugTicket);
     bool runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* ticket,
                       ptTicket* debugTicket, const xpsCopies& copies);
+    // Sends all copies of one document through the layout to the consumer. The tickets may be null.
+    // False when the job is over: after an event, or because it was cancelled or the consumer
+    // refused.
+    bool processDoc(xpsConsumer& consumer, xpsDocument& document, ptTicket* jobTicket,
+                    ptTicket* debugTicket, const xpsCopies& copies);
+    // Stores the job's first page, with its resources and without its ticket, as an overlay
+    // package: a new file in the setting's directory, named by the time. The directory must lie in
+    // the folder that the printer's host has for overlays. False after an event; then no file is
+    // left.
+    bool processOverlay(xpsDocumentSeq& sequence, const ptDocumentOverlay& setting);
 
     std::array<xpsProfile*, 5> profiles_{};  // in the part table's hands
     std::unique_ptr<ptSettingMaker> marks_;

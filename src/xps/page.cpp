@@ -20,7 +20,6 @@
 #include "ticket/settings/media.h"
 #include "ticket/settings/page_image.h"
 #include "ticket/settings/sheet.h"
-#include "xps/relations.h"
 
 namespace {
 
@@ -87,7 +86,7 @@ xpsPage* xpsPage::clone() const {
 bool xpsPage::load() {
     if (has(opcPartLoaded))
         return true;
-    if (package()->cancelled() || !xpsReadRelations(*this))
+    if (package()->cancelled() || !digestRelations())
         return false;
     for (opcPart* part : related_)
         if (part && !part->load())
@@ -146,7 +145,9 @@ cmnRef<xamlFixedPage> xpsPage::parse(std::u16string_view part, bool headerOnly) 
     const NameScope scope(name_, part);
     cmnRef<xamlFixedPage> page = xamlFactory::parseFixedPage(reader, *this, headerOnly);
     if (!page)
-        throw cmnException("xpsPage::xamlLoad", "Factory failed to parse page markup; uri: %ls",
+        throw cmnException("xpsPage::xamlLoad",
+                           has(xpsPageDeferred) ? "Parse of page markup failed; uri: %ls"
+                                                : "Factory failed to parse page markup; uri: %ls",
                            name());
     return page;
 }
@@ -355,7 +356,7 @@ bool xpsPage::write(opcPackage& output) {
                    !resourcesWrite(output, location,
                                    "Could not write resource for page to archive; uri: %ls, "
                                    "rscuri: %ls")) {
-            return false;
+            return fail("Failed to write resources for page; uri: %ls");
         }
     }
     set(opcPartWritten);
@@ -365,12 +366,14 @@ bool xpsPage::write(opcPackage& output) {
 bool xpsPage::xamlWrite(opcPackage& output) {
     const cmnRef<cmnStream> stream = output.archive.partCreate(name_, false, has(opcPartCompress));
     if (!stream)
-        return false;
+        return cmnFail(0, 9, "xpsPage::xamlWrite", "Could not create pieced page part; uri: %ls",
+                       name());
     xmlWriter writer(stream.get(), output.namespaces, output.options().formattedXml);
     // Elements find the last use of a part by its references, of which the page has one itself.
     countRelated();
-    const bool good = root_ && writer.declaration() &&
-                      xamlWritePage(*root_, writer, output.namespaces, output.configuration);
+    const bool good =
+        root_ && writer.declaration() &&
+        xamlStWrite::writePage(*root_, writer, output.namespaces, output.configuration);
     for (opcPart* part : related_)
         if (part)
             part->resetUses();

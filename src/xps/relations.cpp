@@ -1,5 +1,4 @@
-#include "xps/relations.h"
-
+// The relationships of sequences, documents and pages: one reader, and a table of what differs.
 #include "config/config.h"
 #include "foundation/attempt.h"
 #include "package/package.h"
@@ -51,7 +50,8 @@ const Level& levelOf(const opcPart& part) {
     for (const Level& level : levels)
         if (level.kind == part.kind())
             return level;
-    throw cmnException("xpsReadRelations", "Part has no relationships; uri: %ls", part.name());
+    throw cmnException("xpsPartTicketed::digestRelations", "Part has no relationships; uri: %ls",
+                       part.name());
 }
 
 class Reading final : public opcRelationshipReader {
@@ -126,11 +126,11 @@ uint32_t Reading::resource(const opcRelationship& found) {
 
 }  // namespace
 
-bool xpsReadRelations(xpsPartTicketed& part) try {
-    const Level& level = levelOf(part);
+bool xpsPartTicketed::digestRelations() try {
+    const Level& level = levelOf(*this);
     const cmnRef<cmnStream> stream = opcRelationshipReader::open(
-        part, opcOpenRead | (level.resources ? 0u : uint32_t{opcOpenArrived}), level.messages);
-    return !stream || Reading(part, level, stream.get()).run();
+        *this, opcOpenRead | (level.resources ? 0u : uint32_t{opcOpenArrived}), level.messages);
+    return !stream || Reading(*this, level, stream.get()).run();
 } catch (const std::exception& failure) {
-    return cmnCaught("xpsReadRelations", failure);
+    return cmnCaught("xpsPartTicketed::digestRelations", failure);
 }

@@ -83,7 +83,7 @@ inline std::string contentOf(xpsPage& page) {
     const auto target = cmnMake<cmnStreamMemGrow>();
     xmlWriter writer(target.get(), page.package()->namespaces);
     if (!page.xamlLoad() ||
-        !xamlWritePage(*page.root(), writer, page.package()->namespaces, nullptr) ||
+        !xamlStWrite::writePage(*page.root(), writer, page.package()->namespaces, nullptr) ||
         !writer.close())
         return "(failed)";
     const std::string xml(target->text());

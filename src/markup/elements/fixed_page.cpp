@@ -168,10 +168,3 @@ bool xamlFixedPage::writeAttributes(xamlStWrite& walker) try {
 } catch (const std::exception&) {
     return false;
 }
-
-bool xamlWritePage(xamlFixedPage& page, xmlWriter& writer, xmlNamespaceTbl& namespaces,
-                   cfgBase* configuration) {
-    xamlStWrite walker(writer, namespaces, configuration, true);
-    writer.setDefaultNamespace(walker.xps());
-    return page.writeAttributes(walker);
-}

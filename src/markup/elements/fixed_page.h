@@ -47,7 +47,3 @@ class xamlFixedPage final : public xamlParent {
   protected:
     uint32_t computeFeatureBits() override { return childFeatureBits(); }
 };
-
-// Writes the page as a document of its own; false when something failed.
-bool xamlWritePage(xamlFixedPage& page, xmlWriter& writer, xmlNamespaceTbl& namespaces,
-                   cfgBase* configuration);

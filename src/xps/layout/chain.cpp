@@ -51,7 +51,7 @@ bool hasException(const Document& document) {
 }
 
 constexpr Row rows[] = {
-    {[](const Document&) { return true; }, make<xpsPageLoad>},
+    {[](const Document&) { return true; }, make<xpsPackage::PageLoad>},
     {hasException<ptIdMediaException>, make<xpsLayoutMediaException>},
     {[](const Document& d) {
          return d.configuration.watermarksEnabled() && d.configuration.wmZoomEnabled();
@@ -84,10 +84,10 @@ constexpr Row rows[] = {
      make<xpsLayoutSideRanges>},
     {[](const Document& d) { return d.reverse; }, make<xpsLayoutReverse>},
     {[](const Document& d) { return d.collated > 1 && d.consumer.hasSmartCollate(); },
-     make<xpsPageSmartCollate>},
+     make<xpsPackage::PageSmartCollate>},
     {[](const Document& d) { return d.duplex && d.consumer.hasManualDuplex(); },
      make<xpsLayoutManualDuplex>},
-    {[](const Document&) { return true; }, make<xpsPageSink>},
+    {[](const Document&) { return true; }, make<xpsPackage::PageSink>},
 };
 
 }  // namespace
@@ -185,13 +185,15 @@ bool obeyDiscards(const Document& layout, const xpsPage& page) {
 
 // Sends the pages through the layout, once. `isLast`: no copy will need them again.
 bool runPass(Document& layout, xpsDocument& document, bool isLast) {
-    if (layout.ranges && layout.ranges->stage() == ptApplicationPage &&
-        !document.pageRangesApply(*layout.ranges))
-        return report("%ls: Failed to remove unwanted pages from the document", document.name());
+    if (layout.ranges && layout.ranges->stage() == ptApplicationPage) {
+        if (!document.digestAll())
+            return report("%ls: Failed to get total page count in document", document.name());
+        document.pageRangesApply(*layout.ranges);
+    }
     xpsLayoutChain chain(layout);
     while (!layout.consumer.isRedrive()) {
         cmnRef<xpsPage> page;
-        if (!document.pageTake(page))
+        if (!document.pageQuery(page))
             return report("%ls: Failed to retrieve page from document", document.name());
         if (!page)
             return !layout.package.cancelled() && chain.flush();
@@ -204,9 +206,9 @@ bool runPass(Document& layout, xpsDocument& document, bool isLast) {
 
 }  // namespace
 
-bool xpsProcessDocument(xpsPackage& package, xpsConsumer& consumer, xpsDocument& document,
-                        ptTicket* jobTicket, ptTicket* debugTicket, const xpsCopies& copies) {
-    if (package.cancelled() || !document.digest())
+bool xpsPackage::processDoc(xpsConsumer& consumer, xpsDocument& document, ptTicket* jobTicket,
+                            ptTicket* debugTicket, const xpsCopies& copies) {
+    if (cancelled() || !document.digest())
         return false;
     bool failed = false;
     cmnRef<ptTicket> ticket = ptTicket::merge(jobTicket, document.ticket(), &failed);
@@ -217,7 +219,7 @@ bool xpsProcessDocument(xpsPackage& package, xpsConsumer& consumer, xpsDocument&
         return report("Failed to create a merged debug-override ticket for doc; uri: %ls",
                       document.name());
 
-    Document layout{package, consumer, *package.configuration, std::move(ticket), debugTicket};
+    Document layout{*this, consumer, *configuration, std::move(ticket), debugTicket};
     readTicket(layout);
     cmnRef<ptTicket> deviceTicket;
     if (!makeDeviceTicket(layout, document, shareCopies(layout, copies), deviceTicket))

@@ -5,8 +5,6 @@
 
 #include "xps/layout/stage.h"
 
-class xpsDocument;
-
 // The stages that a document needs, in their fixed order, from the loading of pages to their
 // delivery.
 class xpsLayoutChain {
@@ -27,8 +25,3 @@ struct xpsCopies {
     bool collated = false;  // the whole document is repeated, whatever its ticket says of collation
     bool isLast = true;     // the job is not repeated behind them
 };
-
-// Sends all copies of one document through the layout to the consumer. The tickets may be null.
-// False when the job is over: after an event, or because it was cancelled or the consumer refused.
-bool xpsProcessDocument(xpsPackage& package, xpsConsumer& consumer, xpsDocument& document,
-                        ptTicket* jobTicket, ptTicket* debugTicket, const xpsCopies& copies);

@@ -3,16 +3,15 @@
 #include <algorithm>
 
 #include "bitmap/consumer.h"
-#include "xps/package.h"
 
-bool xpsPageLoad::page(cmnRef<xpsPage> page) {
+bool xpsPackage::PageLoad::page(cmnRef<xpsPage> page) {
     const xpsPackage& package = document_.package;
     return page->load() &&
            (package.errors ? package.errors->attach(*page) : page->xamlLoad(true)) &&
            !package.cancelled() && pass(std::move(page));
 }
 
-bool xpsPageSmartCollate::page(cmnRef<xpsPage> page) {
+bool xpsPackage::PageSmartCollate::page(cmnRef<xpsPage> page) {
     if (passed_)
         return pass(std::move(page));
     if (!front_) {
@@ -28,7 +27,7 @@ bool xpsPageSmartCollate::page(cmnRef<xpsPage> page) {
     return passSheet() && pass(std::move(page));
 }
 
-bool xpsPageSmartCollate::flush() {
+bool xpsPackage::PageSmartCollate::flush() {
     if (front_) {
         document_.collationDone = true;
         if (!passSheet())
@@ -37,11 +36,11 @@ bool xpsPageSmartCollate::flush() {
     return xpsLayout::flush();
 }
 
-bool xpsPageSmartCollate::passSheet() {
+bool xpsPackage::PageSmartCollate::passSheet() {
     return pass(std::move(front_)) && (!back_ || pass(std::move(back_)));
 }
 
-bool xpsPageSink::page(cmnRef<xpsPage> page) {
+bool xpsPackage::PageSink::page(cmnRef<xpsPage> page) {
     if (document_.package.cancelled() || !page->load())
         return false;
     const cmnRef<ptTicket> ticket = ticketOf(*page);
@@ -59,11 +58,11 @@ bool xpsPageSink::page(cmnRef<xpsPage> page) {
     return true;
 }
 
-bool xpsPageSink::flush() {
+bool xpsPackage::PageSink::flush() {
     return !front_ || deliver(std::move(front_), nullptr);
 }
 
-bool xpsPageSink::deliver(cmnRef<xpsPage> front, cmnRef<xpsPage> back) {
+bool xpsPackage::PageSink::deliver(cmnRef<xpsPage> front, cmnRef<xpsPage> back) {
     const cmnRef<ptTicket> ticket = ticketOf(*front);
     uint64_t copies = ticket ? ticket->pageCopiesGet() : 1;
     for (const uint32_t factor :
@@ -82,23 +81,31 @@ bool xpsPageSink::deliver(cmnRef<xpsPage> front, cmnRef<xpsPage> back) {
 }
 
 // The page's own ticket as the device is to see it, asking for that many copies.
-void xpsPageSink::setDeviceTicket(xpsPage& page, uint32_t copies) {
+void xpsPackage::PageSink::setDeviceTicket(xpsPage& page, uint32_t copies) {
     cmnRef<ptTicket> ticket;
     if (page.ticket() && !(ticket = page.ticket()->filter(document_.configuration)))
-        throw cmnException("xpsPageSink::setDeviceTicket",
+        throw cmnException("xpsPackage::PageSink::setDeviceTicket",
                            "Failed to create a filtered ticket for page; uri: %ls", page.name());
+    page.setTicket(getCopyCountTicket(std::move(ticket), copies).get());
+}
+
+cmnRef<ptTicket> xpsPackage::PageSink::getCopyCountTicket(cmnRef<ptTicket> ticket,
+                                                          uint32_t copies) {
     const uint32_t present = ticket ? ticket->pageCopiesGet() : 1;
-    if (document_.configuration.printTicketFilterEnabled() && present != copies)
-        ticket = copyTickets_.get(ticket.get(), document_.package, [copies](ptTicket& changed) {
-            return changed.pageCopiesSet(copies);
-        });
-    page.setTicket(ticket.get());
+    if (!document_.configuration.printTicketFilterEnabled() || present == copies)
+        return ticket;
+    return copyTickets_.get(ticket.get(), document_.package, [copies](ptTicket& changed) {
+        if (!changed.pageCopiesSet(copies))
+            throw cmnException("xpsPackage::PageSink::getCopyCountTicket",
+                               "Failed to set page copy count in new ticket");
+        return true;
+    });
 }
 
 // Hands over a copy of the side, or at last the side itself.
-bool xpsPageSink::deliverSide(cmnRef<xpsPage>& side, bool last) {
+bool xpsPackage::PageSink::deliverSide(cmnRef<xpsPage>& side, bool last) {
     xpsConsumer& consumer = document_.consumer;
-    if (document_.package.cancelled() || !side->xamlLoad(consumer.loadsDeferred()))
+    if (document_.package.cancelled() || !side->xamlLoad(consumer.reserved16()))
         return false;
     return consumer.deliverPage(last ? std::move(side) : cmnRef<xpsPage>::share(side->clone()));
 }

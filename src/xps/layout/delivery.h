@@ -1,9 +1,10 @@
 #pragma once
 
 #include "xps/layout/stage.h"
+#include "xps/package.h"
 
 // The first stage: loads what a page is related to, and as much of its markup as the layout needs.
-class xpsPageLoad final : public xpsLayout {
+class xpsPackage::PageLoad final : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
     bool page(cmnRef<xpsPage> page) override;
@@ -11,7 +12,7 @@ class xpsPageLoad final : public xpsLayout {
 
 // Finds out whether a document that is to be repeated has only one sheet. Then it is not: the sheet
 // gets the copies.
-class xpsPageSmartCollate final : public xpsLayout {
+class xpsPackage::PageSmartCollate final : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
     bool page(cmnRef<xpsPage> page) override;
@@ -27,7 +28,7 @@ class xpsPageSmartCollate final : public xpsLayout {
 
 // The last stage: puts the sides of each sheet together, settles who makes the copies of it, and
 // hands the pages to the consumer.
-class xpsPageSink final : public xpsLayout {
+class xpsPackage::PageSink final : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
     bool page(cmnRef<xpsPage> page) override;
@@ -36,6 +37,7 @@ class xpsPageSink final : public xpsLayout {
   private:
     bool deliver(cmnRef<xpsPage> front, cmnRef<xpsPage> back);
     void setDeviceTicket(xpsPage& page, uint32_t copies);
+    cmnRef<ptTicket> getCopyCountTicket(cmnRef<ptTicket> ticket, uint32_t copies);
     bool deliverSide(cmnRef<xpsPage>& side, bool last);
 
     cmnRef<xpsPage> front_;  // of a two-sided sheet, waits for the back

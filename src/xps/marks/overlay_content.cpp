@@ -25,8 +25,8 @@ cmnRef<xpsPage> ovlCore::loadFirstPage() {
         package_.digest() ? dynamic_cast<xpsDocumentSeq*>(package_.root.startPart()) : nullptr;
     cmnRef<xpsDocument> document;
     cmnRef<xpsPage> page;
-    const bool good = sequence && sequence->documentTake(document, false) && document &&
-                      document->pageTake(page) && page && page->load() && page->xamlLoad();
+    const bool good = sequence && sequence->documentQuery(document, false) && document &&
+                      document->pageQuery(page) && page && page->load() && page->xamlLoad();
     return good ? page : nullptr;
 }
 
