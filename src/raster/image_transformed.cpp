@@ -319,13 +319,17 @@ void pntImageTransformed::Work::draw(pntBitmap& pixels, pntBitmap& mask) {
 // Draws a piece of the frame. One that needs much of the budget is cut between rows of the image,
 // and the upper ones come first, as its decoder gives them.
 void pntImageTransformed::Work::transfer(const cmnRectInt& piece, pntBitmap& drawn) const {
-    constexpr int32_t kFewestRows = 16;  // filters need some on either side of a cut
+    constexpr int32_t kFewestRows = 16;        // filters need some on either side of a cut
+    constexpr uint64_t kMostTurned = 8 << 20;  // the turned copy is outside the budget
+    const cmnMatrix& m = layout.matrix;
+    const bool isTurned = !m.identity && std::fabs(m.m12) > std::fabs(m.m11);
+    const uint64_t half = image.manager.limit() / 2;
+    const uint64_t most = aligned && isTurned ? std::min(half, kMostTurned) : half;
     const cmnRectInt region = sourceRegion(piece);
     if (layout.isAligned && !isOffered && region.y1 - region.y0 > kFewestRows &&
-        bytesFor(region, convertsFirst) > image.manager.limit() / 2) {
-        const cmnMatrix& m = layout.matrix;
+        bytesFor(region, convertsFirst) > most) {
         cmnRectInt first = piece, second = piece;
-        if (!m.identity && std::fabs(m.m12) > std::fabs(m.m11))
+        if (isTurned)
             first.x1 = second.x0 = std::midpoint(piece.x0, piece.x1);
         else
             first.y1 = second.y0 = std::midpoint(piece.y0, piece.y1);

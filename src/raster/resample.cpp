@@ -329,7 +329,7 @@ void bilinearRows(const Job& job) {
 #endif
 
 template <class Kind>
-void bilinear(const Job& job, uint32_t channels) {
+void pntResampleBilinear(const Job& job, uint32_t channels) {
     using Value = typename Kind::Value;
     uint8_t* const data = job.destination.data;
     const uint64_t stride = job.destination.stride, bytes = channels * sizeof(Value);
@@ -401,7 +401,7 @@ void sumRows(const typename Kind::Value* const (&rows)[4], const float (&weights
 }
 
 template <class Kind>
-void bicubic(const Job& job, uint32_t channels) {
+void pntResampleBicubic(const Job& job, uint32_t channels) {
     using Value = typename Kind::Value;
     uint8_t* const data = job.destination.data;
     const uint64_t stride = job.destination.stride, bytes = channels * sizeof(Value);
@@ -519,11 +519,11 @@ void interpolate(pntFilter filter, const Job& job, uint32_t channels) {
     }
 #endif
     if (filter == pntFilter::Bilinear)
-        bilinear<Kind>(job, channels);
+        pntResampleBilinear<Kind>(job, channels);
     else if (job.isParallel() && channels <= 4)
         bicubicRows<Kind>(job, channels);
     else
-        bicubic<Kind>(job, channels);
+        pntResampleBicubic<Kind>(job, channels);
 }
 
 }  // namespace
