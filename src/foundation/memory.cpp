@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <bit>
+#include <cerrno>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -218,8 +219,10 @@ void* ImxPoolAlloc(size_t size, ImxMemPool* pool) noexcept {
         payload = rounded;
     else
         block = pool->findBelow(at, payload);
-    if (!block)
+    if (!block) {
+        errno = ENOMEM;  // as from the C heap
         return nullptr;
+    }
     pool->unlink(block);
     pool->use(block, payload);
     return block->payload();
