@@ -1,13 +1,16 @@
 // A job that runs out of memory, at each of many places: the process's allocations are counted and
-// one of them fails. The job must end, with a false answer or a good page. Not with the sanitizers,
+// one of them fails. The job must end, with a false answer or good pages. Not with the sanitizers,
 // which have an allocator of their own.
 
 #include <doctest/doctest.h>
 
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "descriptions/test_printer.h"
 #include "filter/job.h"
@@ -82,6 +85,19 @@ std::string makeDocument() {
     return makeArchive(document.parts);
 }
 
+// Signed, with two pages a side on both sides of a sheet, watermarks and an overlay.
+std::string makeSignedDocument(const std::string& argument = "") {
+    const std::string command =
+        "/usr/bin/python3 -B '" SOURCE_DIR "/tests/jobs/test_everything.py' " + argument;
+    FILE* const script = popen(command.c_str(), "r");
+    REQUIRE(script);
+    std::string bytes;
+    for (int c; (c = fgetc(script)) != EOF;)
+        bytes += static_cast<char>(c);
+    REQUIRE(pclose(script) == 0);
+    return bytes;
+}
+
 // Glyphs may have been drawn another way, which changes some pixels at their edges.
 bool looksLike(const std::string& page, const std::string& good) {
     if (page.size() != good.size())
@@ -92,9 +108,9 @@ bool looksLike(const std::string& page, const std::string& good) {
     return differing < 200;
 }
 
-// Prints the document; the page is what is in the folder afterwards.
+// Prints the document; the pages are what is in the folder afterwards.
 struct Job : TestPrinter {
-    Job() : document(makeDocument()) {
+    explicit Job(std::string bytes) : document(std::move(bytes)) {
         REQUIRE(platformTemporaryFolder(folder) == ERROR_SUCCESS);
         folder.pop_back();
     }
@@ -117,10 +133,17 @@ struct Job : TestPrinter {
         allocations = made;
         return printed;
     }
-    std::string page() const {
-        const std::u16string path = folder + u"/job000.sht00.0.00.bmp";
-        const std::string bytes = contentOf(platformNativePath(path));
-        platformFileDelete(path);
+    // One behind the other.
+    std::string pages() const {
+        std::set<std::filesystem::path> files;
+        for (const auto& entry : std::filesystem::directory_iterator(platformNativePath(folder)))
+            if (entry.path().extension() == ".bmp")
+                files.insert(entry.path());
+        std::string bytes;
+        for (const std::filesystem::path& file : files) {
+            bytes += contentOf(file);
+            std::filesystem::remove(file);
+        }
         return bytes;
     }
 
@@ -130,29 +153,51 @@ struct Job : TestPrinter {
     const cfgCreationBlock_t block = creation();
 };
 
-}  // namespace
-
-TEST_CASE("a job ends well when memory runs out") {
-    if (!kCounts)
-        return;
-    Job job;
+// Each allocation fails in its turn.
+void checkFailures(std::string document) {
+    Job job(std::move(document));
     REQUIRE(job.run());
-    const std::string good = job.page();
+    const std::string good = job.pages();
     REQUIRE(good.size() > 1000);
     REQUIRE(job.run(INT64_MAX));  // the first job also made what stays for all
     const int64_t total = allocations;
-    CHECK(job.page() == good);
+    CHECK(job.pages() == good);
 
     REQUIRE(total > 500);
 
-    int64_t refused = 0, spoilt = 0;
+    int64_t refused = 0;
     job.isQuiet = true;
-    for (int64_t place = 0; place < total; place += place < 1000 ? 1 : 7) {
+    for (int64_t place = 0; place < total; ++place) {
+        CAPTURE(place);
         const bool printed = job.run(place);
-        const bool isGood = looksLike(job.page(), good);
+        const bool isGood = looksLike(job.pages(), good);
         refused += !printed;
-        spoilt += printed && !isGood;
+        CHECK((isGood || !printed));
     }
     CHECK(refused > 300);
-    CHECK(spoilt == 0);
+}
+
+}  // namespace
+
+TEST_CASE("a job ends well when memory runs out") {
+    if (kCounts)
+        checkFailures(makeDocument());
+}
+
+TEST_CASE("so does one with layout, marks and a signature") {
+    if (kCounts)
+        checkFailures(makeSignedDocument());
+}
+
+TEST_CASE("no lack of memory lets a package pass whose signature is broken") {
+    if (!kCounts)
+        return;
+    Job job(makeSignedDocument("changed"));
+    job.isQuiet = true;
+    REQUIRE(!job.run(INT64_MAX));
+    for (int64_t place = allocations; place--;) {
+        CAPTURE(place);
+        CHECK(!job.run(place));
+        CHECK(job.pages().empty());
+    }
 }

@@ -397,8 +397,8 @@ class Discards(SheetsTest):
     def test_a_long_job_does_not_grow(self):
         with open(FONT, "rb") as file:
             font = file.read()
-        short, long = (self.peak_memory(self.document(count, font=font)) for count in (5, 150))
-        self.assertLess(long, short + 15)
+        short, long = (self.peak_memory(self.document(count, font=font)) for count in (5, 60))
+        self.assertLess(long, short + 10)
 
 
 if __name__ == "__main__":

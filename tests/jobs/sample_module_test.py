@@ -32,7 +32,7 @@ def run(document, description=SAMPLE / "mono_cfg.xml", output=None):
         job = subprocess.run(
             [PROGRAM, "--printer", printer, "--out", folder, "--output", output or data, source],
             capture_output=True, timeout=300)
-        return job, None if output else data.read_bytes()
+        return job, data.read_bytes() if data.exists() else None
 
 
 def sheets(*arguments):
