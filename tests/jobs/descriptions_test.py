@@ -15,6 +15,7 @@ GPD = {
 *Include: "family.gpd"
 *ModelName: "Example Laser"
 *MasterUnits: PAIR(1200, 1200)
+*TTFSEnabled?: =TTFS_ENABLED
 *ResourceDLL: "example.dll"
 *DeviceFonts: LIST(1, 2,
 +    3)
@@ -73,14 +74,14 @@ GPD = {
     }
 }
 """,
-    "FAMILY.GPD": """*Macros: Family
+    "FAMILY.GPD": """\ufeff*Macros: Family
 {
     ESCAPE: "<1B>"
-*Ifdef: WINNT_51
-    RESOLUTION: PAIR(120, 120)
-*Else:
-    RESOLUTION: PAIR(75, 75)
-*Endif:
+    *Ifdef: WINNT_51
+        RESOLUTION: PAIR(120, 120)
+    *Else:
+        RESOLUTION: PAIR(75, 75)
+    *Endif:
 }
 *BlockMacro: AnySize
 {
@@ -90,7 +91,7 @@ GPD = {
     *CustPrintableSizeX: %d{PhysPaperWidth - 400}
     *CustPrintableSizeY: %d{(PhysPaperLength - 600)}
 }
-""",
+\x1a""",
 }
 
 

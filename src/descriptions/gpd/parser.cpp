@@ -63,6 +63,9 @@ bool cfgGPD::Parser::attributeAdd(const gpdKeyword& keyword, std::string_view te
     if (scope.feature && keyword.feature != gpdOtherFeature &&
         keyword.feature != scope.feature->standard)
         return false;
+    // Drivers set it by a macro from one of the files that count as empty.
+    if (keyword.name == "*TTFSEnabled?" && text.empty())
+        return true;
     Attribute attribute{keyword.name, {}};
     if (!attribute.value.parse(keyword.type, text) ||
         (keyword.type == Value::Symbol && !Command::exprNestingFits(text)))

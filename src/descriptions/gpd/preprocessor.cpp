@@ -1,8 +1,8 @@
 // Directives are whole lines that begin with the prefix, an asterisk unless the file sets another:
 // "*Define: SYMBOL", "*Undefine:", "*Include: "file"", "*SetPPPrefix:", and conditionals made of
 // "*Ifdef: SYMBOL", any number of "*Elseifdef:", at most one "*Else:", and "*Endif:". A conditional
-// ends in the file in which it began. In a clause that is skipped, only directives at the very
-// beginning of their lines count.
+// ends in the file in which it began. In a clause that is skipped, directives count only at the
+// very beginning of their lines, unless the one that began the skipping was indented itself.
 #include "descriptions/gpd/preprocessor.h"
 
 #include <utility>
@@ -20,6 +20,12 @@ bool isStockInclude(std::string_view name) {
            cmnEqualNoCase(name, "ttfsub.gpd");
 }
 
+// Less what editors leave at its ends: a byte order mark, and the old mark for the end of a file.
+std::string_view bodyOf(std::string_view text) {
+    cfgTake(text, "\xEF\xBB\xBF");
+    return text.substr(0, text.find_last_not_of('\x1A') + 1);
+}
+
 }  // namespace
 
 cfgGPD::Preprocessor::Preprocessor(cfgSources& sources, std::u16string_view path)
@@ -29,7 +35,7 @@ cfgGPD::Preprocessor::Preprocessor(cfgSources& sources, std::u16string_view path
         throw cmnException("cfgGPD::Reader::fileScopePush", "Failed to locate file; nm: %ls", path);
     const cfgSources::File file = sources.open(found);
     place_ = {file.path};
-    files_.push_back({place_, file.text, {}});
+    files_.push_back({place_, bodyOf(file.text), {}});
 }
 
 std::optional<std::string_view> cfgGPD::Preprocessor::next() {
@@ -41,7 +47,7 @@ std::optional<std::string_view> cfgGPD::Preprocessor::next() {
             files_.pop_back();
             continue;
         }
-        cfgSkipSpace(line_);
+        isIndented_ = !cfgTakeWhile(line_, [](char c) { return cmnIsSpace(c); }).empty();
         const Directive directive = directiveFind();
         if (directive == None)
             return line_;
@@ -134,6 +140,8 @@ void cfgGPD::Preprocessor::skipConditionalEnd(Directive clause) {
 cfgGPD::Preprocessor::Directive cfgGPD::Preprocessor::skipClauseNext() {
     cfgVector<Directive> inner;  // the clause that each conditional inside has come to
     while (readLine()) {
+        if (isIndented_)
+            cfgSkipSpace(line_);
         const Directive directive = directiveFind();
         if (directive == Ifdef)
             inner.push_back(Ifdef);
@@ -181,7 +189,7 @@ void cfgGPD::Preprocessor::fileScopePush(std::string_view name) {
         return sources_.countInclude(wide);
     }
     const cfgSources::File file = sources_.include(path, files_.size());
-    files_.push_back({{file.path}, file.text, {}});
+    files_.push_back({{file.path}, bodyOf(file.text), {}});
 }
 
 bool cfgGPD::Preprocessor::isDefined(std::string_view symbol) const {

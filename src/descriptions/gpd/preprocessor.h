@@ -68,6 +68,7 @@ class cfgGPD::Preprocessor {
     cfgVector<File> files_;  // the innermost last
     gpdPlace place_;
     std::string_view line_;
+    bool isIndented_ = false;  // the last line that was not skipped
     std::string_view prefix_ = "*";
     cfgMap<size_t> symbols_;  // how often each is defined
 };
