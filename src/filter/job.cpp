@@ -18,6 +18,7 @@
 #include "filter/part_factory.h"
 #include "filter/printer_choice.h"
 #include "filter/raster_consumer.h"
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 #include "foundation/progress.h"
 #include "foundation/trace_log.h"
@@ -100,7 +101,7 @@ bool Job::pass(cmnStream& input, bool isErrorPage) {
         good = process(input, isErrorPage);
     } catch (const std::exception& failure) {
         if (!progress_.cancelled())
-            log_.addReason(failure);
+            cmnCaught("XpsProcess", failure, 6);
     }
     if (!good)
         explain(6, "Source package could not be processed");
@@ -148,7 +149,7 @@ bool XpsProcess(cmnStream* input, cmnStream* output, uint32_t jobId, cfgBase* co
         configuration->setXpsProcessFlag(1);
         return Job(*output, jobId, *configuration, *progress, log).run(*input);
     } catch (const std::exception& failure) {
-        log.addReason(failure);
+        cmnCaught("XpsProcess", failure, 6);
         return false;
     }
 } catch (const std::exception&) {
@@ -175,7 +176,7 @@ bool XpsTestProcess(cmnStream* input, cmnStream* output, uint32_t jobId,
                      target->error());
         return false;
     } catch (const std::exception& failure) {
-        log.addReason(failure);
+        cmnCaught("XpsProcess", failure, 6);
         return false;
     }
 } catch (const std::exception&) {

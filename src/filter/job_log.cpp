@@ -1,7 +1,5 @@
 #include "filter/job_log.h"
 
-#include <new>
-
 #include "foundation/trace_log.h"
 #include "platform/path.h"
 #include "platform/printer.h"
@@ -17,18 +15,6 @@ rovJobLog::rovJobLog(platformPrinter* printer, ImxLog* trace)
     if (printer)
         setListener(tell, printer);
     activate();
-}
-
-void rovJobLog::addReason(const std::exception& failure) {
-    cmnErrorLog* const log = active();
-    if (!log || !log->empty())
-        return;
-    if (const auto* own = dynamic_cast<const cmnException*>(&failure))
-        log->addEvent(6, 1, cmnRecord, own->location(), "%s", own->message());
-    else if (dynamic_cast<const std::bad_alloc*>(&failure))
-        log->addEvent(6, 5, cmnRecord, "XpsProcess", "Out of memory");
-    else
-        log->addEvent(6, 6, cmnRecord, "XpsProcess", "Exception - %s", failure.what());
 }
 
 rovTraceScope::rovTraceScope(ImxLog* log) : before_(ImxLogCurrent()) {

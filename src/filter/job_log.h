@@ -1,7 +1,5 @@
 #pragma once
 
-#include <exception>
-
 #include "foundation/failure.h"
 
 class platformPrinter;
@@ -13,9 +11,6 @@ class rovJobLog : public cmnErrorLog {
     // Both may be null.
     rovJobLog(platformPrinter* printer, ImxLog* trace);
     ~rovJobLog() { setActive(before_); }
-
-    // Records in the active log what ended the work, when no event tells it yet.
-    static void addReason(const std::exception& failure);
 
   private:
     cmnErrorLog* const before_;

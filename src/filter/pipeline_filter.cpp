@@ -6,6 +6,7 @@
 #include "filter/job_log.h"
 #include "filter/pipeline_streams.h"
 #include "filter/printer_choice.h"
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 #include "foundation/trace_log.h"
 #include "platform/printer.h"
@@ -241,7 +242,7 @@ HRESULT xpsFilter::run() {
         }
     } catch (const std::exception& failure) {
         if (!progress_.cancelled())
-            log.addReason(failure);
+            cmnCaught("XpsProcess", failure, 6);
     }
     if (progress_.cancelled() && printer_)
         printer_->jobCancelled();

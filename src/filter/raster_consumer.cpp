@@ -9,8 +9,8 @@
 
 #include "bitmap/memory_budget.h"
 #include "config/config.h"
-#include "filter/job_log.h"
 #include "filter/side_drawing.h"
+#include "foundation/attempt.h"
 #include "foundation/numbers.h"
 #include "foundation/progress.h"
 #include "raster/color_manager.h"
@@ -39,7 +39,7 @@ bool answer(const cmnProgress& progress, Event&& event) {
         return true;
     } catch (const std::exception& failure) {
         if (!progress.cancelled())
-            rovJobLog::addReason(failure);
+            cmnCaught("XpsProcess", failure, 6);
         return false;
     }
 }

@@ -17,12 +17,13 @@ bool cmnFail(uint32_t category, uint32_t code, const char* location, std::string
 
 // For an exception that goes no further; answers false. One of the system's own has as a rule been
 // recorded where it was thrown, and becomes an event only while the log names no cause. Any other
-// always does.
-inline bool cmnCaught(const char* location, const std::exception& failure) noexcept {
+// always does, in the given category.
+inline bool cmnCaught(const char* location, const std::exception& failure,
+                      uint32_t category = 0) noexcept {
     cmnErrorLog* const log = cmnErrorLog::active();
     const auto* own = dynamic_cast<const cmnException*>(&failure);
     if (log && !own)
-        log->addEvent(0, 6, cmnRecord, location, "Exception - %s", failure.what());
+        log->addEvent(category, 6, cmnRecord, location, "Exception - %s", failure.what());
     else if (log && log->empty())
         log->addEvent(6, 1, cmnRecord, own->location(), "%s", own->message());
     return false;
