@@ -179,6 +179,8 @@ uint32_t xmlReader::step(xmlConsumer& consumer, void* context) {
             return text(consumer, context);
         case State::Comment:
             return comment(consumer, context);
+        case State::Section:
+            return section(consumer, context);
         default:
             return xmlFail;
     }
@@ -217,6 +219,8 @@ uint32_t xmlReader::between() {
     } else if (next[2] == u'-' && next[3] == u'-') {
         state_ = State::Comment;
         at_ += 4;
+    } else if (next[2] == u'[' && flags_ & xmlExact && !outside) {
+        state_ = State::Section;
     } else {
         return fail(codeFormat, "xmlReader::parse",
                     "%ls[%u]: Comment parse error; sig: '%lc%lc%lc%lc'", next[0], next[1], next[2],
@@ -414,6 +418,27 @@ uint32_t xmlReader::comment(xmlConsumer& consumer, void* context) {
             at_ += scanned_;
             scanned_ = 0;
         }
+        if (const uint32_t result = refill(); result != xmlContinue)
+            return result;
+    }
+}
+
+// A CDATA section: text in which nothing is markup.
+uint32_t xmlReader::section(xmlConsumer& consumer, void* context) {
+    constexpr std::u16string_view opening = u"<![CDATA[", closing = u"]]>";
+    if (const uint32_t result = need(opening.size() + closing.size()); result != xmlContinue)
+        return result;
+    for (;;) {
+        std::u16string_view unread(&buffer_[at_], end_ - at_);
+        if (!unread.starts_with(opening))
+            return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Malformed CDATA section");
+        unread.remove_prefix(opening.size());
+        if (const size_t length = unread.find(closing, scanned_); length != unread.npos) {
+            at_ += static_cast<uint32_t>(opening.size() + length + closing.size());
+            state_ = State::Between;
+            return consumer.elementData(unread.substr(0, length), context);
+        }
+        scanned_ = static_cast<uint32_t>(unread.size() - closing.size());
         if (const uint32_t result = refill(); result != xmlContinue)
             return result;
     }

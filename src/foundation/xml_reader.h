@@ -1,6 +1,6 @@
 // Reads an XML document from a stream and feeds its elements, texts, comments and processing
 // instructions to a consumer. Knows the XML that package parts, tickets and configurations use: no
-// DOCTYPE, no CDATA sections.
+// DOCTYPE, CDATA sections only for signatures.
 #pragma once
 
 #include <cstdint>
@@ -84,8 +84,9 @@ enum xmlReaderFlags : uint32_t {
     xmlSkipComments = 4,
     xmlSkipInstructions = 8,
     // For documents that are signed. Tags keep their spelling; tabs and line ends in values become
-    // blanks unless they are references; the document is read to its end. Wrong end tags, unknown
-    // references in text, and text or elements beside the root fail the parse.
+    // blanks unless they are references; CDATA sections are texts; the document is read to its end.
+    // Wrong end tags, unknown references in text, and text or elements beside the root fail the
+    // parse.
     xmlExact = 16,
 };
 
@@ -122,7 +123,7 @@ class xmlReader : public cmnHeapObject {
     bool nextPiece();
 
   private:
-    enum class State : uint8_t { Between, Tag, Text, Comment, Done, Failed };
+    enum class State : uint8_t { Between, Tag, Text, Comment, Section, Done, Failed };
     template <class T>
     using Vector = std::vector<T, cmnAllocator<T>>;
 
@@ -133,6 +134,7 @@ class xmlReader : public cmnHeapObject {
     uint32_t tag(xmlConsumer& consumer, void* context);
     uint32_t text(xmlConsumer& consumer, void* context);
     uint32_t comment(xmlConsumer& consumer, void* context);
+    uint32_t section(xmlConsumer& consumer, void* context);
     uint32_t startTag(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context);
     uint32_t endTag(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context);
     uint32_t instruction(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context);

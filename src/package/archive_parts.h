@@ -66,7 +66,8 @@ class opcArchive : public cmnHeapObject {
     // The text with its NUL in UTF-16, zero-padded to `minSize` bytes.
     virtual bool setComment(std::u16string_view text, uint32_t minSize) = 0;
 
-    // The member operations take alternative names; `index` tells which one was found.
+    // The member operations take alternative names; `index` tells which one was found. Of several
+    // that are there, it is the one that stands first in the archive.
     using Names = std::span<const std::u16string_view>;
     virtual bool memberFind(Names names, uint32_t& index, uint64_t& compressed,
                             uint64_t& uncompressed) = 0;

@@ -18,6 +18,8 @@ struct opcOptions {
     size_t backingMemory = size_t{64} << 20;
     // So many decoded bytes of one archive may go there, for the sake of readers that seek.
     uint64_t backingDecoded = uint64_t{1} << 30;
+    // So many bytes of signed parts may be read as XML for a second time.
+    uint64_t signedRereading = uint64_t{1} << 30;
 
     // From a cfgBase; a template, so that this folder needs nothing of the configuration's.
     template <class Configuration>

@@ -110,6 +110,13 @@ bool isResolved(std::u16string_view uri) {
 
 }  // namespace
 
+std::u16string opcFolded(std::u16string_view name) {
+    std::u16string folded(name);
+    for (char16_t& c : folded)
+        c = cmnLower(c);
+    return folded;
+}
+
 cmnString opcPart::resolvePartUri(std::u16string_view base, std::u16string_view uri) {
     if (uri.empty())
         throw cmnException(resolveLocation, "Part URI cannot be empty");

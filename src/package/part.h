@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -196,3 +197,6 @@ class opcPartManaged : public opcPart, public cmnHashNode<std::u16string_view> {
     cmnString source_;  // the first name, once the part has another
     bool renamed_ = false;
 };
+
+// In lower case: one key for all spellings of a part's name or a relationship's type.
+std::u16string opcFolded(std::u16string_view name);

@@ -227,9 +227,18 @@ opcZipMember* opcZip::memberFind(Names names, uint32_t& index, uint32_t limit) {
     for (std::u16string_view name : names)
         wanted.push_back(platformNarrow(name));
 
-    for (index = 0; index < wanted.size(); ++index)
-        if (opcZipMember* member = members_->find(wanted[index]))
-            return member;
+    // The answer must not change as more of the archive arrives: else one member could be printed,
+    // and another be checked against a signature.
+    opcZipMember* first = nullptr;
+    for (uint32_t i = 0; i < wanted.size(); ++i) {
+        opcZipMember* member = members_->find(wanted[i]);
+        if (member && (!first || member->headerOffset < first->headerOffset)) {
+            first = member;
+            index = i;
+        }
+    }
+    if (first)
+        return first;
     for (; limit && !complete_; limit -= limit != UINT32_MAX) {
         opcZipMember* member = walk();
         if (!member)

@@ -51,7 +51,7 @@ const char16_t* xpsDiscard::relationshipType() const {
 
 // A sentinel keeps its targets: when the job is driven again, so are they discarded again.
 bool xpsDiscard::pageTest(const xpsPage& page) {
-    const std::u16string key = xpsNameKey(page.name());
+    const std::u16string key = opcFolded(page.name());
     if (!sentinels_.contains(key) && !digest())
         return false;
     Sentinel& sentinel = sentinels_[key];
@@ -104,7 +104,7 @@ uint32_t xpsDiscard::beginElement(const xmlName_t& element, xmlDeclarations,
                 name(), reader_->line());
         return xmlFail;
     }
-    Sentinel& sentinel = sentinels_[xpsNameKey(page)];
+    Sentinel& sentinel = sentinels_[opcFolded(page)];
     (sentinel.passed ? pending_ : sentinel.targets).push_back(std::move(target));
     return xmlContinue;
 }

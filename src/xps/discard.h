@@ -49,7 +49,7 @@ class xpsDiscard final : public opcPartManaged, private xmlConsumer {
     bool beginWriting(opcPackage& output);
     bool sentinelWrite();
 
-    std::unordered_map<std::u16string, Sentinel> sentinels_;  // by xpsNameKey
+    std::unordered_map<std::u16string, Sentinel> sentinels_;  // by opcFolded
     Targets pending_;                                         // their sentinel came before they did
     std::unique_ptr<xmlReader> reader_;                       // an unfinished read
     cmnString sentinel_;                                      // for writing; empty for none

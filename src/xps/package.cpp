@@ -95,13 +95,6 @@ xpsProfile* xpsPackage::builtInProfile(uint32_t space) {
     return nullptr;
 }
 
-std::u16string xpsNameKey(std::u16string_view uri) {
-    std::u16string key(uri);
-    for (char16_t& c : key)
-        c = cmnLower(c);
-    return key;
-}
-
 bool xpsPackage::process(xpsConsumer& consumer) {
     try {
         if (runJob(consumer))

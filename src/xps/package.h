@@ -19,9 +19,6 @@ class xpsDocument;
 class xpsDocumentSeq;
 struct xpsCopies;
 
-// Part names are equal without regard to case; so are their keys.
-std::u16string xpsNameKey(std::u16string_view uri);
-
 // An XPS document in an archive. The part factory of the table must be an xpsDocumentFactory.
 class xpsPackage final : public opcPackage, public xpsProfileSource {
   public:
@@ -46,8 +43,8 @@ class xpsPackage final : public opcPackage, public xpsProfileSource {
     ptSettingMaker* settingMaker() override { return marks_.get(); }
 
     // False when the part has been marked before.
-    bool markDocument(std::u16string_view uri) { return documents_.insert(xpsNameKey(uri)).second; }
-    bool markPage(std::u16string_view uri) { return pages_.insert(xpsNameKey(uri)).second; }
+    bool markDocument(std::u16string_view uri) { return documents_.insert(opcFolded(uri)).second; }
+    bool markPage(std::u16string_view uri) { return pages_.insert(opcFolded(uri)).second; }
 
     // With these the package is the template of the page that lists them, behind their job.
     std::optional<xpsErrorLog> errors;

@@ -26,7 +26,7 @@ def package(option="PrintOnlyValidSignatures", pages=1):
     for _ in range(1, pages):
         document.page(48, 48).add(rectangle(8, 8, 40, 40))
     document.parts["/empty.data"] = b""
-    document.parts["/notes.data"] = b"<notes b='1'  a='2'><!-- a note --></notes>"
+    document.parts["/notes.data"] = b"<notes b='1'  a='2'><!-- a note --><![CDATA[<]]></notes>"
     foreign = b'<Default Extension="data" ContentType="application/xml"/></Types>'
     return replaced(members_of(document), TYPES, b"</Types>", foreign)
 
@@ -181,6 +181,24 @@ class Signatures(unittest.TestCase):
                     self.refused(dict(pieces), "Digest mismatch on referenced part")
                 else:
                     self.printed(dict(pieces))
+
+    def test_the_member_that_is_printed_is_the_one_that_is_checked(self):
+        """The sequence is read before the signed one of the same name has arrived."""
+        name = "job.fdseq"
+        genuine = self.signed[name]
+        forged = genuine.replace(b"/1/1.fdoc", b"/2/1.fdoc")
+        others = {part: data for part, data in self.signed.items() if part != name}
+        for late in {name: genuine}, {name + "/[0].piece": genuine, name + "/[1].last.piece": b""}:
+            self.refused({**others, name + "/[0].last.piece": forged, **late},
+                         f"Digest mismatch on referenced part; uri: /{name}")
+
+    def test_no_relationship_of_a_signed_type_can_be_added(self):
+        members = sign(package(), by_type=True)
+        kind = f"{XPS}/required-resource"
+        for spelled, event in (kind, "Digest mismatch"), (kind.upper(), "could not be validated"):
+            added = f'<Relationship Id="A" Type="{spelled}" Target="/0.dict"/></Relationships>'
+            self.refused(replaced(members, "Documents/1/Pages/_rels/1.fpage.rels",
+                                  b"</Relationships>", added.encode()), event)
 
     def test_the_other_policies_print(self):
         self.printed(package())  # without any signature

@@ -38,6 +38,8 @@ TEST_CASE("canonical XML is that of xmllint") {
         // Characters.
         "<r a='\"&apos;&lt;>&amp;' b=' x\ty\r\nz ' "
         "c='&#9;&#10;&#13;&#x20;'>\"'&lt;>&amp;\t&#13;&#x1F600;\xC3\xA9</r>",
+        "<r>a<![CDATA[<b c='&amp;'>\r\n]] ]>]]]><![CDATA[]]><![CDATA[" + repeated("]]x", 9000) +
+            "]]></r>",
         // Attributes go by the URI of their namespace, declarations by prefix.
         "<r xmlns:z='http://a' xmlns:a='http://z' a:b='1' z:c='2' z:a='3' y='4' B='5' "
         "xml:lang='en' "
@@ -71,6 +73,9 @@ TEST_CASE("what is not well-formed has no canonical form") {
         {"<a>&unknown;</a>", "Unrecognized entity reference"},
         {"text<a/>", "Text outside the root"},
         {"<a/>text", "Text outside the root"},
+        {"<a><![CDATA[b]]</a>", "Unexpected EOF"},
+        {"<a><![INCLUDE[b]]></a>", "Malformed CDATA section"},
+        {"<![CDATA[b]]><a/>", "Comment parse error"},
         {"<a/><a/>", "Element behind the root"},
         {"<a/><!-- ", "Unexpected EOF"},
         {"<a/><", "Unexpected EOF"},

@@ -82,9 +82,7 @@ dsResult dsReferenceValidator::validateReference(const opcPart& signature,
 std::optional<dsDigest> dsReferenceValidator::digestOf(const opcPart& signature,
                                                        std::u16string_view part, uint32_t kind,
                                                        const dsReference& reference) {
-    std::u16string key(part);
-    std::ranges::transform(key, key.begin(), [](char16_t c) { return cmnLower(c); });
-    Known& known = parts_[key];
+    Known& known = parts_[platformNarrow(opcFolded(part))];
     if (!reference.form && known.plain)
         return known.plain;
 
@@ -97,9 +95,10 @@ std::optional<dsDigest> dsReferenceValidator::digestOf(const opcPart& signature,
     }
     if (std::exchange(known.parsed, true)) {
         uint64_t size;
-        if (!source->getSize(&size) || size > budget_)
+        if (!source->getSize(&size) ||
+            size > signature.package()->options().signedRereading - reread_)
             return {};
-        budget_ -= size;
+        reread_ += size;
     }
     if (!transform(signature, part, source.get(), reference, sha1))
         return {};

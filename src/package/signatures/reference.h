@@ -40,6 +40,6 @@ class dsReferenceValidator {
     std::optional<dsDigest> digestOf(const opcPart& signature, std::u16string_view part,
                                      uint32_t kind, const dsReference& reference);
 
-    std::map<std::u16string, Known> parts_;  // by name, in lower case
-    uint64_t budget_ = uint64_t{1} << 30;
+    std::map<std::string, Known> parts_;  // by name as the archive has it, in lower case
+    uint64_t reread_ = 0;                 // bytes
 };

@@ -1,8 +1,15 @@
 #include "package/signatures/relationships_transform.h"
+#include "package/part.h"
 
 #include <vector>
 
 #include "package/signatures/canonical_xml.h"
+
+dsTransformRelations::dsTransformRelations(const dsSelection& selection, dsTransformC14n& output)
+    : selection_(selection), output_(output) {
+    for (const std::u16string& type : selection.types)
+        foldedTypes_.insert(opcFolded(type));
+}
 
 // The namespace counts, too: in another one a relationship would keep its digest, and be hidden
 // from those who read the part to print.
@@ -25,8 +32,10 @@ uint32_t dsTransformRelations::select(const xmlAttributes& attributes) {
         xmlAttributes& kept = selected_.emplace(id->value, attributes)->second;
         if (!kept.find(u"TargetMode"))
             kept.add(u"TargetMode", nullptr, u"Internal");
+        return xmlContinue;
     }
-    return xmlContinue;
+    // Those who read the part to print would take it for one of a signed type.
+    return type && foldedTypes_.contains(opcFolded(type->value)) ? xmlFail : xmlContinue;
 }
 
 uint32_t dsTransformRelations::endElement(const xmlName_t& name, void*) {

@@ -19,12 +19,12 @@ struct dsSelection {
 // Reduces a relationships part to what a signature covers, so that other relationships may come and
 // go: the selected ones in the order of their Ids, each with its TargetMode, without prefixes, text
 // and comments. Stands behind an opcMarkup. Fails without an event for a part that holds anything
-// but "Relationship" elements with an Id.
+// but "Relationship" elements with an Id, and for one that leaves out a relationship whose type
+// differs from a selected one only in letter case.
 class dsTransformRelations final : public xmlConsumer {
   public:
     // Both must outlive it.
-    dsTransformRelations(const dsSelection& selection, dsTransformC14n& output)
-        : selection_(selection), output_(output) {}
+    dsTransformRelations(const dsSelection& selection, dsTransformC14n& output);
 
     uint32_t beginElement(const xmlName_t& name, xmlDeclarations, const xmlAttributes& attributes,
                           void*) override;
@@ -36,6 +36,7 @@ class dsTransformRelations final : public xmlConsumer {
 
     const dsSelection& selection_;
     dsTransformC14n& output_;
+    std::set<std::u16string> foldedTypes_;  // the selected ones in lower case
     uint32_t depth_ = 0;
     std::multimap<std::u16string, xmlAttributes> selected_;  // by Id
 };
