@@ -99,13 +99,13 @@ void gradients() {
     const auto linear = [&](cmnVec2 end) {
         auto brush =
             cmnMake<xamlLinearGradientBrush>(xamlGradientBrush::Properties{}, cmnVec2{}, end);
-        brush->setStops(stops);
+        brush->_allocStops(stops);
         return brush;
     };
     const cmnVec2 center{408, 528};
     auto radial = cmnMake<xamlRadialGradientBrush>(xamlGradientBrush::Properties{}, center, center,
                                                    cmnVec2{600, 600});
-    radial->setStops(stops);
+    radial->_allocStops(stops);
 
     FilledPage page;
     const double solid = page.seconds(xamlFactory::makeSolidColorBrush(stops[0].color));

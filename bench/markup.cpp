@@ -10,7 +10,6 @@
 #include "foundation/xml_reader.h"
 #include "markup/elements/fixed_page.h"
 #include "markup/factory.h"
-#include "markup/grouping.h"
 #include "measure.h"
 
 namespace {
@@ -81,7 +80,7 @@ void benchGrouping() {
                 const float x = static_cast<float>(i % 250 * 20), y = static_cast<float>(i / 250);
                 at->setDeviceBounds({x, y * 20, x + (i % 3 ? 10.0f : 30.0f), y * 20 + 10});
             }
-            best = std::min(best, secondsOf([&] { xamlGroupTransparency(*page, configuration); }));
+            best = std::min(best, secondsOf([&] { page->groupTransparency(configuration); }));
         }
         report(("grouping of " + std::to_string(count) + " elements").c_str(), best * 1000, "ms",
                best, "a second");

@@ -28,6 +28,32 @@ float reachOf(const xamlPen_t& pen) {
 
 }  // namespace
 
+void xamlDashState::init(const xamlPen_t& pen) {
+    for (const float length : *pen.dashes) {
+        pieces.push_back(double{length} * pen.thickness);
+        total = length >= 0 ? total + pieces.back() : NAN;
+    }
+    offset = std::fmod(double{pen.dashOffset} * pen.thickness, total);
+    if (offset < 0)
+        offset += total;
+}
+
+void xamlDashState::restart() {
+    xamlBudget::charge(pieces.size());
+    double rest = offset;
+    for (piece = 0; rest > 0 && rest >= pieces[piece] && piece + 1 < pieces.size(); ++piece)
+        rest -= pieces[piece];
+    left = std::max(pieces[piece] - rest, 0.0);
+    switches = 0;
+}
+
+void xamlDashState::nextPiece() {
+    xamlBudget::charge(xamlCost::newPoint);
+    ++switches;
+    piece = piece + 1 < pieces.size() ? piece + 1 : 0;
+    left = pieces[piece];
+}
+
 xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale,
                          const cmnRect& visible)
     : outliner_(context, pen, scale),
@@ -36,19 +62,13 @@ xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float sc
       near_(cmnRectInflate(visible, reachOf(pen))),
       dash_(context.dash) {
     dash_.clear();
-    if (!pen.isDashed())
-        return;
-    for (const float length : *pen.dashes) {
-        pieces_.push_back(double{length} * pen.thickness);
-        total_ = length >= 0 ? total_ + pieces_.back() : NAN;
-    }
-    offset_ = std::fmod(double{pen.dashOffset} * pen.thickness, total_);
-    if (offset_ < 0)
-        offset_ += total_;
+    if (pen.isDashed())
+        pattern_.init(pen);
 }
 
 bool xamlStroker::isDrawable(std::span<const StrokePoint> line, bool closed) const {
-    if (!(total_ * scale_ >= kFinestPattern) || !std::isfinite(total_) || !std::isfinite(offset_))
+    if (!(pattern_.total * scale_ >= kFinestPattern) || !std::isfinite(pattern_.total) ||
+        !std::isfinite(pattern_.offset))
         return false;
     double length = closed ? distance(line.back().at, line[0].at) : 0;
     float farthest = 0;
@@ -57,24 +77,8 @@ bool xamlStroker::isDrawable(std::span<const StrokePoint> line, bool closed) con
             length += distance(line[i - 1].at, line[i].at);
         farthest = std::max({farthest, std::fabs(line[i].at.x), std::fabs(line[i].at.y)});
     }
-    const double dashes = length / total_ * static_cast<double>(pieces_.size()) / 2;
-    return dashes <= kDashesMax && total_ > double{farthest} * FLT_EPSILON;
-}
-
-void xamlStroker::restart() {
-    xamlBudget::charge(pieces_.size());
-    double rest = offset_;
-    for (piece_ = 0; rest > 0 && rest >= pieces_[piece_] && piece_ + 1 < pieces_.size(); ++piece_)
-        rest -= pieces_[piece_];
-    left_ = std::max(pieces_[piece_] - rest, 0.0);
-    switches_ = 0;
-}
-
-void xamlStroker::nextPiece() {
-    xamlBudget::charge(xamlCost::newPoint);
-    ++switches_;
-    piece_ = piece_ + 1 < pieces_.size() ? piece_ + 1 : 0;
-    left_ = pieces_[piece_];
+    const double dashes = length / pattern_.total * static_cast<double>(pattern_.pieces.size()) / 2;
+    return dashes <= kDashesMax && pattern_.total > double{farthest} * FLT_EPSILON;
 }
 
 void xamlStroker::begin(cmnVec2 at, xamlCap startCap) {
@@ -112,23 +116,23 @@ void xamlStroker::follow(const StrokePoint& from, const StrokePoint& to, bool st
     };
     const xamlLinePart seen = xamlLineInside(from.at, to.at, near_);
     double at = 0;
-    while (length - at > left_) {
-        at += left_;
-        if (inDash()) {
+    while (length - at > pattern_.left) {
+        at += pattern_.left;
+        if (pattern_.inDash()) {
             add({pointAt(at), true, false, false});
             end(pen_.dashCap);
         }
-        nextPiece();
+        pattern_.nextPiece();
         if (stopAtSwitch)
             return;
         const double hidden =
             (seen.isEmpty() || at > seen.to * length ? length : seen.from * length) - at;
-        if (hidden > total_)
-            at += std::floor(hidden / total_) * total_;
-        if (inDash())
+        if (hidden > pattern_.total)
+            at += std::floor(hidden / pattern_.total) * pattern_.total;
+        if (pattern_.inDash())
             begin(pointAt(at), pen_.dashCap);
     }
-    left_ -= length - at;
+    pattern_.left -= length - at;
     add(to);
 }
 
@@ -137,15 +141,15 @@ void xamlStroker::open(std::span<const StrokePoint> line, xamlCap startCap, xaml
         outliner_.open(line, startCap, endCap);
         return;
     }
-    restart();
-    if (inDash())
+    pattern_.restart();
+    if (pattern_.inDash())
         begin(line[0].at, startCap);
     for (size_t i = 1; i < line.size(); ++i)
         follow(line[i - 1], line[i]);
     // A gap that ends with the line still has the dot behind it.
-    if (!inDash() && left_ <= total_ * 1e-4) {
-        nextPiece();
-        if (left_ == 0)
+    if (!pattern_.inDash() && pattern_.left <= pattern_.total * 1e-4) {
+        pattern_.nextPiece();
+        if (pattern_.left == 0)
             begin(line.back().at, pen_.dashCap);
     }
     end(endCap);
@@ -160,19 +164,19 @@ void xamlStroker::closed(std::span<const StrokePoint> line) {
     const auto next = [&](size_t i) -> const StrokePoint& {
         return line[i + 1 < line.size() ? i + 1 : 0];
     };
-    restart();
-    const bool beginsInDash = inDash();
+    pattern_.restart();
+    const bool beginsInDash = pattern_.inDash();
     for (size_t i = 0; i < line.size(); ++i)
         follow(line[i], next(i));
-    if (beginsInDash && switches_ == 0) {
+    if (beginsInDash && pattern_.switches == 0) {
         outliner_.closed(line);
         return;
     }
     if (beginsInDash) {
         if (dash_.empty())
             begin(line[0].at, pen_.dashCap);
-        restart();
-        for (size_t i = 0; i < line.size() && switches_ == 0; ++i)
+        pattern_.restart();
+        for (size_t i = 0; i < line.size() && pattern_.switches == 0; ++i)
             follow(line[i], next(i), true);
     }
     end(pen_.dashCap);

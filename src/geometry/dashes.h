@@ -4,6 +4,23 @@
 
 #include "geometry/outliner.h"
 
+// A pen's dash pattern, and the place in it that a line has come to.
+struct xamlDashState {
+    // Requires a pen with dashes. A negative piece leaves a total that is not a number.
+    void init(const xamlPen_t& pen);
+    // To the place where lines begin.
+    void restart();
+    void nextPiece();
+    bool inDash() const { return (piece & 1) == 0; }
+
+    xamlVector<double> pieces;  // dash, gap, dash ... in the line's units
+    double total = 0;
+    double offset = 0;
+    size_t piece = 0;
+    double left = 0;        // of that piece
+    uint32_t switches = 0;  // between dash and gap, since the restart
+};
+
 // Strokes lines with a pen, solid or in dashes.
 class xamlStroker {
   public:
@@ -18,15 +35,9 @@ class xamlStroker {
     xamlStrokeFill& outliner() { return outliner_; }
 
   private:
-    using Pieces = xamlVector<double>;
-
     bool isDrawable(std::span<const StrokePoint> line, bool closed) const;
-    bool inDash() const { return (piece_ & 1) == 0; }
-    // To the place in the pattern where lines begin.
-    void restart();
     // Takes the pattern along a line, or only as far as its next switch between dash and gap.
     void follow(const StrokePoint& from, const StrokePoint& to, bool stopAtSwitch = false);
-    void nextPiece();
     void begin(cmnVec2 at, xamlCap startCap);
     void add(const StrokePoint& point);
     void end(xamlCap endCap);
@@ -39,10 +50,5 @@ class xamlStroker {
     xamlCap startCap_ = xamlCapFlat;        // of that
     cmnVec2 direction_;                     // of the line being followed
 
-    Pieces pieces_;  // dash, gap, dash ... in the line's units
-    double total_ = 0;
-    double offset_ = 0;
-    size_t piece_ = 0;  // where the pattern stands
-    double left_ = 0;   // of that piece
-    uint32_t switches_ = 0;
+    xamlDashState pattern_;
 };

@@ -28,50 +28,7 @@ cmnVec2 direction(cmnVec2 from, cmnVec2 to) {
     return cmnVec2Normalize({to.x - from.x, to.y - from.y});
 }
 
-// Flattens one curve at a time into context.curve.
-class Flattener {
-  public:
-    // The matrix leads from the shape to the device. `refinement`: half the pen's thickness, 0 for
-    // shapes that are not stroked.
-    Flattener(FlattenContext& context, const cmnMatrix& toDevice, float refinement);
-
-    const xamlShape::Vector<cmnVec2>& arc(const xamlSegment_t& arc, const cmnVec2* points);
-    const xamlShape::Vector<cmnVec2>& bezier(const cmnVec2* points);
-    const xamlShape::Vector<cmnVec2>& quadratic(const cmnVec2* points);
-
-  private:
-    struct Ellipse;
-
-    bool isHidden(const cmnRect& box) const {
-        return hasHidden_ && (box.x1 < visible_.x0 || box.x0 > visible_.x1 ||
-                              box.y1 < visible_.y0 || box.y0 > visible_.y1);
-    }
-    bool isFull() const { return curve_.size() >= kCurvePointsMax; }
-    const xamlShape::Vector<cmnVec2>& line(cmnVec2 from, cmnVec2 to) {
-        curve_.clear();
-        curve_.insert(curve_.end(), {from, to});
-        return curve_;
-    }
-    void halve(const Ellipse& ellipse, cmnVec2 a, float angleA, cmnVec2 b, float angleB, int left);
-    void halve(const cmnVec2 (&p)[4], int left);
-    float flatness(float a, float b, float c, float d) const {
-        return std::max(std::fabs(2 * a + d - 3 * b), std::fabs(2 * d + a - 3 * c)) * scale_;
-    }
-    // How far from a curve's end the point on its tangent stands.
-    float tangentLength(cmnVec2 end, cmnVec2 next, cmnVec2 tangent) const;
-    void addTangentPoints(cmnVec2 startTangent, cmnVec2 endTangent);
-
-    xamlShape::Vector<cmnVec2>& curve_;
-    const float tolerance_;
-    const float refinement_;
-    float scale_;             // device pixels per unit
-    bool hasHidden_;          // visible_ is known
-    cmnRect visible_;         // in the shape's units, with room around
-    float arcTolerance_ = 0;  // both of the curve at hand
-    float threshold_ = 0;
-};
-
-struct Flattener::Ellipse {
+struct Ellipse {
     explicit Ellipse(const xamlArcCenter& arc)
         : center(arc.center),
           a{static_cast<float>(std::cos(arc.rotation * kDegree)) * arc.radii.x,
@@ -108,142 +65,196 @@ struct Flattener::Ellipse {
     cmnVec2 reach;  // half the width and height of the bounding box
 };
 
-Flattener::Flattener(FlattenContext& context, const cmnMatrix& toDevice, float refinement)
-    : curve_(context.curve),
-      tolerance_(static_cast<float>(context.tolerance())),
-      refinement_(refinement),
-      scale_(std::max(std::fabs(toDevice.maxScale()), FLT_EPSILON)) {
-    const cmnRect& area = context.visibleArea;
-    visible_ = cmnRectInflate(area, std::max(cmnRectWidth(area), cmnRectHeight(area)));
-    cmnMatrix back;
-    hasHidden_ = toDevice.invert(&back);
-    if (hasHidden_) {
-        back.transformRect(&visible_);
-        hasHidden_ = cmnRectIsFinite(visible_);
-    }
+using Polyline = xamlShape::Vector<cmnVec2>;
+
+// Of one coordinate of a cubic curve, in the curve's units times `scale`.
+float xamlBezierFlatness(float a, float b, float c, float d, float scale) {
+    return std::max(std::fabs(2 * a + d - 3 * b), std::fabs(2 * d + a - 3 * c)) * scale;
 }
 
-const xamlShape::Vector<cmnVec2>& Flattener::arc(const xamlSegment_t& arc, const cmnVec2* points) {
-    const cmnVec2 start = points[0], end = points[2];
-    if (points[1].x == 0 || points[1].y == 0 || cmnVec2Equal(start, end))
-        return line(start, end);
-    const xamlArcCenter center = xamlCenterParams(arc, points);
-    const Ellipse ellipse(center);
+// At the middle, which both halves hold.
+void xamlBezierSplit(const cmnVec2* p, cmnVec2 (&first)[4], cmnVec2 (&second)[4]) {
+    const cmnVec2 between = cmnVec2Midpoint(p[1], p[2]);
+    first[0] = p[0];
+    first[1] = cmnVec2Midpoint(p[0], p[1]);
+    first[2] = cmnVec2Midpoint(first[1], between);
+    second[3] = p[3];
+    second[2] = cmnVec2Midpoint(p[2], p[3]);
+    second[1] = cmnVec2Midpoint(between, second[2]);
+    first[3] = second[0] = cmnVec2Midpoint(first[2], second[1]);
+}
 
-    // A quarter of a pixel a tolerance; half the height of a small arc, which thus gets two lines.
-    // Very flat ones do without.
-    float sag = tolerance_ * 0.25f;
-    if (center.radii.y * 1000 >= center.radii.x && center.radii.x * 1000 >= center.radii.y) {
-        const cmnVec2 top = ellipse.at((center.start + center.end) / 2);
-        sag = std::min(sag, cmnVec2Distance(top, cmnVec2Midpoint(start, end)) * scale_ * 0.5f);
+// What the curves of one shape are flattened with, one at a time, into context.curve.
+struct xamlFlatten_t {
+    // The matrix leads from the shape to the device.
+    xamlFlatten_t(FlattenContext& context, const cmnMatrix& toDevice, float arcRefinement);
+
+    bool isHidden(const cmnRect& box) const {
+        return hasHidden && (box.x1 < visible.x0 || box.x0 > visible.x1 || box.y1 < visible.y0 ||
+                             box.y0 > visible.y1);
     }
-    arcTolerance_ = sag / scale_;
-    curve_.clear();
-    curve_.push_back(start);
-    halve(ellipse, start, center.start, end, center.end, kHalvings);
-    if (refinement_ != 0) {
-        const float turn = center.start <= center.end ? 1.0f : -1.0f;
-        addTangentPoints(cmnVec2Scale(ellipse.tangent(center.start), turn),
-                         cmnVec2Scale(ellipse.tangent(center.end), -turn));
+    bool isFull() const { return curve.size() >= kCurvePointsMax; }
+    const Polyline& line(cmnVec2 from, cmnVec2 to) {
+        curve.clear();
+        curve.insert(curve.end(), {from, to});
+        return curve;
     }
-    return curve_;
+    void halve(const Ellipse& ellipse, cmnVec2 a, float angleA, cmnVec2 b, float angleB, int left);
+    void halve(const cmnVec2* p, int left);
+    float flatness(const cmnVec2* p) const {
+        return xamlBezierFlatness(p[0].x, p[1].x, p[2].x, p[3].x, scale) +
+               xamlBezierFlatness(p[0].y, p[1].y, p[2].y, p[3].y, scale);
+    }
+    // How far from a curve's end the point on its tangent stands.
+    float tangentLength(cmnVec2 end, cmnVec2 next, cmnVec2 tangent) const;
+    void addTangentPoints(cmnVec2 startTangent, cmnVec2 endTangent);
+
+    Polyline& curve;
+    const float tolerance;
+    const float arcRefinement;  // half the pen's thickness; 0 for shapes that are not stroked
+    float scale;                // device pixels per unit
+    bool hasHidden;             // visible is known
+    cmnRect visible;            // in the shape's units, with room around
+    float arcTolerance = 0;     // both of the curve at hand
+    float threshold = 0;
+};
+
+xamlFlatten_t::xamlFlatten_t(FlattenContext& context, const cmnMatrix& toDevice,
+                             float arcRefinement)
+    : curve(context.curve),
+      tolerance(static_cast<float>(context.tolerance())),
+      arcRefinement(arcRefinement),
+      scale(std::max(std::fabs(toDevice.maxScale()), FLT_EPSILON)) {
+    const cmnRect& area = context.visibleArea;
+    visible = cmnRectInflate(area, std::max(cmnRectWidth(area), cmnRectHeight(area)));
+    cmnMatrix back;
+    hasHidden = toDevice.invert(&back);
+    if (hasHidden) {
+        back.transformRect(&visible);
+        hasHidden = cmnRectIsFinite(visible);
+    }
 }
 
 // Appends the arc from a to b without a.
-void Flattener::halve(const Ellipse& ellipse, cmnVec2 a, float angleA, cmnVec2 b, float angleB,
-                      int left) {
+void xamlFlatten_t::halve(const Ellipse& ellipse, cmnVec2 a, float angleA, cmnVec2 b, float angleB,
+                          int left) {
     const float angle = (angleA + angleB) / 2;
     const cmnVec2 middle = ellipse.at(angle);
-    const bool flat = cmnVec2Distance(middle, cmnVec2Midpoint(a, b)) <= arcTolerance_;
+    const bool flat = cmnVec2Distance(middle, cmnVec2Midpoint(a, b)) <= arcTolerance;
     if (flat || left == 0 || isFull() || std::fabs(angle - angleA) <= FLT_EPSILON ||
         std::fabs(angle - angleB) <= FLT_EPSILON || !std::isfinite(middle.x + middle.y) ||
         (std::fabs(angleA - angleB) < 3.1415925f && isHidden(ellipse.boxOf(a, b)))) {
-        curve_.push_back(b);
+        curve.push_back(b);
         return;
     }
     halve(ellipse, a, angleA, middle, angle, left - 1);
     halve(ellipse, middle, angle, b, angleB, left - 1);
 }
 
-const xamlShape::Vector<cmnVec2>& Flattener::quadratic(const cmnVec2* p) {
-    if (cmnVec2Equal(p[0], p[2]) && !cmnVec2Equal(p[1], p[0])) {
-        line(p[0], cmnVec2Midpoint(p[0], p[1]));  // there and back
-        curve_.push_back(p[2]);
-        return curve_;
+// Appends the curve without its first point.
+void xamlFlatten_t::halve(const cmnVec2* p, int left) {
+    const auto [x0, x1] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
+    const auto [y0, y1] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
+    const float bent = flatness(p);
+    if (!(bent >= threshold) || left == 0 || isFull() || isHidden({x0, y0, x1, y1})) {
+        curve.push_back(p[3]);
+        return;
     }
-    if (cmnVec2Equal(p[1], p[0]) || cmnVec2Equal(p[1], p[2]))
-        return line(p[0], p[2]);
-    cmnVec2 cubic[4];
-    xamlQuadToCubic({p[0], p[1], p[2]}, cubic);
-    return bezier(cubic);
+    cmnVec2 first[4], second[4];
+    xamlBezierSplit(p, first, second);
+    const auto same = [](cmnVec2 v, cmnVec2 w) { return v.x == w.x && v.y == w.y; };
+    if ((same(first[3], p[0]) && same(first[2], p[1])) ||
+        (same(second[0], p[3]) && same(second[1], p[2]))) {
+        curve.push_back(p[3]);
+        return;
+    }
+    halve(first, left - 1);
+    halve(second, left - 1);
 }
 
-const xamlShape::Vector<cmnVec2>& Flattener::bezier(const cmnVec2* p) {
+// Far enough for the pen's edge to meet the next line's, but not beyond a quarter of that line.
+float xamlFlatten_t::tangentLength(cmnVec2 end, cmnVec2 next, cmnVec2 tangent) const {
+    const cmnVec2 chord = direction(end, next);
+    const float sine = chord.x * tangent.y - chord.y * tangent.x;
+    const float cosine = chord.x * tangent.x + chord.y * tangent.y;
+    const float offset = 1.25f * std::max(std::fabs(sine * arcRefinement), 0.25f / scale);
+    const float along = cmnVec2Distance(end, next) * std::fabs(cosine);
+    return along > offset ? offset : along / 4;
+}
+
+void xamlFlatten_t::addTangentPoints(cmnVec2 startTangent, cmnVec2 endTangent) {
+    if (curve.size() < 3)
+        return;
+    const auto add = [&](size_t end, size_t next, size_t at, cmnVec2 tangent) {
+        const cmnVec2 offset =
+            cmnVec2Scale(tangent, tangentLength(curve[end], curve[next], tangent));
+        if (!cmnVec2IsZero(offset))
+            curve.insert(curve.begin() + at, cmnVec2Add(curve[end], offset));
+    };
+    add(0, 1, 1, startTangent);
+    const size_t last = curve.size() - 1;
+    add(last, last - 1, last, endTangent);
+}
+
+const Polyline& xamlFlattenArc(xamlFlatten_t& state, const xamlSegment_t& arc,
+                               const cmnVec2* points) {
+    const cmnVec2 start = points[0], end = points[2];
+    if (points[1].x == 0 || points[1].y == 0 || cmnVec2Equal(start, end))
+        return state.line(start, end);
+    const xamlArcCenter center = xamlArcSegment_t::centerParams(arc, points);
+    const Ellipse ellipse(center);
+
+    // A quarter of a pixel a tolerance; half the height of a small arc, which thus gets two lines.
+    // Very flat ones do without.
+    float sag = state.tolerance * 0.25f;
+    if (center.radii.y * 1000 >= center.radii.x && center.radii.x * 1000 >= center.radii.y) {
+        const cmnVec2 top = ellipse.at((center.start + center.end) / 2);
+        sag = std::min(sag, cmnVec2Distance(top, cmnVec2Midpoint(start, end)) * state.scale * 0.5f);
+    }
+    state.arcTolerance = sag / state.scale;
+    state.curve.clear();
+    state.curve.push_back(start);
+    state.halve(ellipse, start, center.start, end, center.end, kHalvings);
+    if (state.arcRefinement != 0) {
+        const float turn = center.start <= center.end ? 1.0f : -1.0f;
+        state.addTangentPoints(cmnVec2Scale(ellipse.tangent(center.start), turn),
+                               cmnVec2Scale(ellipse.tangent(center.end), -turn));
+    }
+    return state.curve;
+}
+
+const Polyline& xamlFlattenBezier(xamlFlatten_t& state, const cmnVec2* p) {
     const bool noControls = (cmnVec2Equal(p[1], p[0]) || cmnVec2Equal(p[1], p[3])) &&
                             (cmnVec2Equal(p[2], p[0]) || cmnVec2Equal(p[2], p[3]));
     const cmnVec2 first = direction(p[0], p[1]), middle = direction(p[1], p[2]);
     const cmnVec2 last = direction(p[2], p[3]);
     if (noControls || (cmnVec2Equal(first, middle) && cmnVec2Equal(middle, last)))
-        return line(p[0], p[3]);
+        return state.line(p[0], p[3]);
 
-    const float whole =
-        flatness(p[0].x, p[1].x, p[2].x, p[3].x) + flatness(p[0].y, p[1].y, p[2].y, p[3].y);
-    threshold_ = std::max(1.5f, std::min(1.5f * tolerance_, whole / 2));
-    curve_.clear();
-    curve_.push_back(p[0]);
-    halve({p[0], p[1], p[2], p[3]}, kHalvings);
-    if (refinement_ != 0) {
-        addTangentPoints(cmnVec2Equal(p[1], p[0]) ? direction(p[0], p[2]) : first,
-                         cmnVec2Equal(p[2], p[3]) ? direction(p[3], p[1]) : cmnVec2Negate(last));
+    const float whole = state.flatness(p);
+    state.threshold = std::max(1.5f, std::min(1.5f * state.tolerance, whole / 2));
+    state.curve.clear();
+    state.curve.push_back(p[0]);
+    state.halve(p, kHalvings);
+    if (state.arcRefinement != 0) {
+        state.addTangentPoints(
+            cmnVec2Equal(p[1], p[0]) ? direction(p[0], p[2]) : first,
+            cmnVec2Equal(p[2], p[3]) ? direction(p[3], p[1]) : cmnVec2Negate(last));
     }
-    return curve_;
+    return state.curve;
 }
 
-// Appends the curve without its first point.
-void Flattener::halve(const cmnVec2 (&p)[4], int left) {
-    const auto [x0, x1] = std::minmax({p[0].x, p[1].x, p[2].x, p[3].x});
-    const auto [y0, y1] = std::minmax({p[0].y, p[1].y, p[2].y, p[3].y});
-    const float bent =
-        flatness(p[0].x, p[1].x, p[2].x, p[3].x) + flatness(p[0].y, p[1].y, p[2].y, p[3].y);
-    if (!(bent >= threshold_) || left == 0 || isFull() || isHidden({x0, y0, x1, y1})) {
-        curve_.push_back(p[3]);
-        return;
+const Polyline& flattenQuadratic(xamlFlatten_t& state, const cmnVec2* p) {
+    if (cmnVec2Equal(p[0], p[2]) && !cmnVec2Equal(p[1], p[0])) {
+        state.line(p[0], cmnVec2Midpoint(p[0], p[1]));  // there and back
+        state.curve.push_back(p[2]);
+        return state.curve;
     }
-    const cmnVec2 a = cmnVec2Midpoint(p[0], p[1]), b = cmnVec2Midpoint(p[1], p[2]);
-    const cmnVec2 c = cmnVec2Midpoint(p[2], p[3]);
-    const cmnVec2 ab = cmnVec2Midpoint(a, b), bc = cmnVec2Midpoint(b, c);
-    const cmnVec2 m = cmnVec2Midpoint(ab, bc);
-    const auto same = [](cmnVec2 v, cmnVec2 w) { return v.x == w.x && v.y == w.y; };
-    if ((same(m, p[0]) && same(ab, p[1])) || (same(m, p[3]) && same(bc, p[2]))) {
-        curve_.push_back(p[3]);
-        return;
-    }
-    halve({p[0], a, ab, m}, left - 1);
-    halve({m, bc, c, p[3]}, left - 1);
-}
-
-// Far enough for the pen's edge to meet the next line's, but not beyond a quarter of that line.
-float Flattener::tangentLength(cmnVec2 end, cmnVec2 next, cmnVec2 tangent) const {
-    const cmnVec2 chord = direction(end, next);
-    const float sine = chord.x * tangent.y - chord.y * tangent.x;
-    const float cosine = chord.x * tangent.x + chord.y * tangent.y;
-    const float offset = 1.25f * std::max(std::fabs(sine * refinement_), 0.25f / scale_);
-    const float along = cmnVec2Distance(end, next) * std::fabs(cosine);
-    return along > offset ? offset : along / 4;
-}
-
-void Flattener::addTangentPoints(cmnVec2 startTangent, cmnVec2 endTangent) {
-    if (curve_.size() < 3)
-        return;
-    const auto add = [&](size_t end, size_t next, size_t at, cmnVec2 tangent) {
-        const cmnVec2 offset =
-            cmnVec2Scale(tangent, tangentLength(curve_[end], curve_[next], tangent));
-        if (!cmnVec2IsZero(offset))
-            curve_.insert(curve_.begin() + at, cmnVec2Add(curve_[end], offset));
-    };
-    add(0, 1, 1, startTangent);
-    const size_t last = curve_.size() - 1;
-    add(last, last - 1, last, endTangent);
+    if (cmnVec2Equal(p[1], p[0]) || cmnVec2Equal(p[1], p[2]))
+        return state.line(p[0], p[2]);
+    cmnVec2 cubic[4];
+    xamlQuadToCubic({p[0], p[1], p[2]}, cubic);
+    return xamlFlattenBezier(state, cubic);
 }
 
 // A circle drawn as two half arcs.
@@ -258,17 +269,18 @@ bool isEllipse(const xamlShape& shape, const xamlFigure_t& figure) {
     const cmnVec2 *p = &shape.points[a.firstPoint], *q = &shape.points[b.firstPoint];
     if (!cmnVec2Equal(p[0], q[2]) || !cmnVec2Equal(p[1], q[1]) || p[1].x == 0 || p[1].y == 0)
         return false;
-    const xamlArcCenter first = xamlCenterParams(a, p), second = xamlCenterParams(b, q);
+    const xamlArcCenter first = xamlArcSegment_t::centerParams(a, p),
+                        second = xamlArcSegment_t::centerParams(b, q);
     return cmnVec2Equal(first.center, second.center) && cmnVec2Equal(first.radii, second.radii);
 }
 
 // Writes the lines of a shape's segments, each curve as a segment of its own.
 class PathWriter {
   public:
-    PathWriter(FlattenContext& context, const xamlShape& shape, Flattener& flattener)
+    PathWriter(FlattenContext& context, const xamlShape& shape, xamlFlatten_t& flatten)
         : sink_(context.path),
           shape_(shape),
-          flattener_(flattener),
+          flatten_(flatten),
           doubled_(context.doubledCurvePoints) {}
 
     void figure(const xamlFigure_t& figure) {
@@ -287,15 +299,17 @@ class PathWriter {
         const uint8_t flags = segment.flags;
         switch (segment.kind) {
             case xamlSegmentArc:
-                write(flattener_.arc(segment, points), flags | xamlLineFromArc);
+                write(xamlFlattenArc(flatten_, segment, points), flags | xamlLineFromArc);
                 break;
             case xamlSegmentBezier:
                 for (uint32_t i = 0; i + 3 < segment.pointCount; i += 3)
-                    write(flattener_.bezier(points + i), flags | xamlLineFromBezier, doubled_);
+                    write(xamlFlattenBezier(flatten_, points + i), flags | xamlLineFromBezier,
+                          doubled_);
                 break;
             case xamlSegmentQuadratic:
                 for (uint32_t i = 0; i + 2 < segment.pointCount; i += 2)
-                    write(flattener_.quadratic(points + i), flags | xamlLineFromBezier, doubled_);
+                    write(flattenQuadratic(flatten_, points + i), flags | xamlLineFromBezier,
+                          doubled_);
                 break;
             default:
                 write(std::span(points, segment.pointCount), flags);
@@ -318,7 +332,7 @@ class PathWriter {
 
     xamlPathGen sink_;
     const xamlShape& shape_;
-    Flattener& flattener_;
+    xamlFlatten_t& flatten_;
     const bool doubled_;
     uint8_t figureFlags_ = 0;
     bool begun_ = false;  // the figure has its first point
@@ -379,8 +393,8 @@ void xamlGeometry::generatePath(FlattenContext& context, const xamlPen_t* pen,
     all.multiply(matrix);
     all.multiply(context.deviceMatrix);
     xamlWithMemory("xamlGeometry::generatePath", [&] {
-        Flattener flattener(context, all, pen ? pen->thickness * 0.5f : 0);
-        PathWriter writer(context, shape, flattener);
+        xamlFlatten_t flatten(context, all, pen ? pen->thickness * 0.5f : 0);
+        PathWriter writer(context, shape, flatten);
         for (const xamlFigure_t& figure : shape.figures)
             writer.figure(figure);
         writer.sink().toGeometry(*this);

@@ -1,7 +1,7 @@
 // Shapes: how they are made and copied, their bounds, and transforms moved into their points.
 //
 // An arc is stored by its end points and radii, as markup gives it. Whatever needs the curve itself
-// works with the ellipse's centre and the angles where the arc starts and ends (xamlCenterParams).
+// works with the ellipse's centre and the angles where the arc starts and ends (centerParams).
 
 #include "geometry/geometry.h"
 
@@ -41,7 +41,7 @@ void extendByArc(cmnRect& r, const xamlSegment_t& arc, const cmnVec2* p, float s
     if (p[1].x == 0 || p[1].y == 0 || cmnVec2Equal(p[0], p[2]))
         return;
     xamlBudget::charge(xamlCost::element);
-    const xamlArcCenter a = xamlCenterParams(arc, p);
+    const xamlArcCenter a = xamlArcSegment_t::centerParams(arc, p);
     const float c = static_cast<float>(std::cos(a.rotation * degree));
     const float s = static_cast<float>(std::sin(a.rotation * degree));
     const float low = std::min(a.start, a.end), high = std::max(a.start, a.end);
@@ -98,7 +98,7 @@ void transformEllipse(const cmnMatrix& matrix, cmnVec2& radii, float& rotation) 
 
 }  // namespace
 
-xamlArcCenter xamlCenterParams(const xamlSegment_t& arc, const cmnVec2* points) {
+xamlArcCenter xamlArcSegment_t::centerParams(const xamlSegment_t& arc, const cmnVec2* points) {
     const cmnVec2 p = points[0], q = points[2];
     double rx = std::fabs(points[1].x), ry = std::fabs(points[1].y);
     const double rotation = rx == ry ? 0 : std::fmod(double{arc.angle}, 360.0);

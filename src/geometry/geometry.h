@@ -109,6 +109,12 @@ class xamlGeometry : public xamlNode {
                                                  int32_t leftLimit = 0) const;
 
   private:
+    // The ways of fillMask, for a rectangle inside the mask: the area; lines of one square pixel;
+    // lines as wide as the context's thin pen.
+    void scanFill(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const;
+    void drawHairlines(const cmnRectInt& rect, pntBitmap& mask) const;
+    void drawThinLines(const cmnRectInt& rect, const ScanContext& context, pntBitmap& mask) const;
+
     cmnRect bounds_{0, 0, 0, 0};
 };
 using xamlGeometryRsc = xamlResourceOf<xamlGeometry>;
@@ -122,8 +128,12 @@ struct xamlArcCenter {
     float end;
     float rotation;
 };
-// `points`: start, radii and end. The radii must not be 0; they grow when they can't reach.
-xamlArcCenter xamlCenterParams(const xamlSegment_t& arc, const cmnVec2* points);
+// What only segments of the kind xamlSegmentArc have.
+struct xamlArcSegment_t {
+    // `points`: start, radii and end. The radii must not be 0; they grow when they can't reach.
+    static xamlArcCenter centerParams(const xamlSegment_t& arc, const cmnVec2* points);
+    static void ParseSegArcSweep(xamlStParse& walker, std::u16string_view value, bool& clockwise);
+};
 
 // The cubic curve equal to a quadratic one.
 void xamlQuadToCubic(const cmnVec2 (&quadratic)[3], cmnVec2 (&cubic)[4]);

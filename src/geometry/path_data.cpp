@@ -69,11 +69,11 @@ class PathParser {
 
     void parseAll() {
         while (!in_.atEnd())
-            figure();
+            ParseAbbr();
     }
 
   private:
-    void figure() {
+    void ParseAbbr() {
         shape_.figures.push_back(
             {xamlFigureFilled, static_cast<uint32_t>(shape_.segments.size()), 0});
         const char16_t move = in_.next();
@@ -168,7 +168,7 @@ class PathParser {
     }
 
     // The segment that a command extends, or a new one.
-    xamlSegment_t& segment(xamlSegmentKind kind) {
+    xamlSegment_t& ParseGetSegment(xamlSegmentKind kind) {
         xamlFigure_t& figure = shape_.figures.back();
         if (figure.segmentCount == 0 || kind == xamlSegmentArc ||
             shape_.segments.back().kind != kind) {
@@ -184,14 +184,14 @@ class PathParser {
         current_ = point;
     }
 
-    void line(cmnVec2 end) { add(segment(xamlSegmentLine), end); }
+    void line(cmnVec2 end) { add(ParseGetSegment(xamlSegmentLine), end); }
 
     template <int Count>
     void curve(xamlSegmentKind kind, cmnVec2 origin, const char* failure) {
         cmnVec2 points[Count];
         for (cmnVec2& p : points)
             p = point(origin, failure);
-        xamlSegment_t& target = segment(kind);
+        xamlSegment_t& target = ParseGetSegment(kind);
         for (const cmnVec2 p : points)
             add(target, p);
     }
@@ -201,7 +201,7 @@ class PathParser {
         constexpr const char* failure =
             "%ls[%u]: Failed to parse points following Smooth Cubic command";
         const cmnVec2 control = point(origin, failure), end = point(origin, failure);
-        xamlSegment_t& target = segment(xamlSegmentBezier);
+        xamlSegment_t& target = ParseGetSegment(xamlSegmentBezier);
         cmnVec2 first = current_;
         if (target.pointCount > 1) {
             const cmnVec2 before = shape_.points[shape_.points.size() - 2];
@@ -233,7 +233,7 @@ class PathParser {
         const bool clockwise = flag("%ls[%u]: Failed to parse Arc sweep direction",
                                     "%ls[%u]: Unrecognized Arc sweep direction; val: %d");
         const cmnVec2 end = point(origin, "%ls[%u]: Failed to parse Arc endpoint");
-        xamlSegment_t& target = segment(xamlSegmentArc);
+        xamlSegment_t& target = ParseGetSegment(xamlSegmentArc);
         target.flags |= (large ? xamlArcLarge : 0) | (clockwise ? xamlArcClockwise : 0);
         target.angle = angle;
         add(target, size);
@@ -246,7 +246,7 @@ class PathParser {
     cmnVec2 current_;
 };
 
-void parseFillRule(xamlStParse& walker, std::u16string_view value, xamlFillRule& out) {
+void ParseFillRule(xamlStParse& walker, std::u16string_view value, xamlFillRule& out) {
     if (value == u"EvenOdd")
         out = xamlEvenOdd;
     else if (value == u"NonZero")
@@ -257,7 +257,7 @@ void parseFillRule(xamlStParse& walker, std::u16string_view value, xamlFillRule&
 }
 
 // The text of a Figures attribute goes through the walker's scratch shape.
-void parseFigures(xamlStParse& walker, std::u16string_view value, xamlShape& out) {
+void ParseAbbrGeom(xamlStParse& walker, std::u16string_view value, xamlShape& out) {
     xamlFillRule fillRule;
     if (xamlParsePathData(walker, value, walker.shape, fillRule)) {
         walker.fail("xamlGeometry::ParseAbbrGeom",
@@ -274,8 +274,8 @@ struct GeometryRecord {
 };
 
 constexpr xmlAttributeRow kGeometryRows[] = {
-    xamlRow<&GeometryRecord::shape, parseFigures>(u"Figures"),
-    xamlRow<&GeometryRecord::fillRule, parseFillRule>(u"FillRule"),
+    xamlRow<&GeometryRecord::shape, ParseAbbrGeom>(u"Figures"),
+    xamlRow<&GeometryRecord::fillRule, ParseFillRule>(u"FillRule"),
     xamlRow<&GeometryRecord::transform, xamlMatrix::ParseRscRefMatrix>(u"Transform"),
     xamlRow<&GeometryRecord::key, xamlAttribute_t::ParseString>(u"Key", xmlNsResourceKey),
 };
@@ -305,14 +305,7 @@ struct SegmentRecord {
     uint32_t points = 0;  // appended to walker.shape
 };
 
-void parseSweep(xamlStParse& walker, std::u16string_view value, bool& clockwise) {
-    clockwise = value == u"Clockwise";
-    if (!clockwise && value != u"Counterclockwise")
-        walker.fail("xamlArcSegment_t::ParseSegArcSweep",
-                    "%ls[%u]: Unrecognized sweep direction; val: %ls", value);
-}
-
-void parsePoints(xamlStParse& walker, std::u16string_view value, uint32_t& count) {
+void ParseSegPoints(xamlStParse& walker, std::u16string_view value, uint32_t& count) {
     NumberReader in(value);
     while (!in.atEnd()) {
         cmnVec2 point;
@@ -336,19 +329,20 @@ constexpr xmlAttributeRow kArcRows[] = {
                                                                  xmlRequired),
     xamlRow<&SegmentRecord::large, xamlAttribute_t::ParseBoolean>(u"IsLargeArc", xmlNsNone,
                                                                   xmlRequired),
-    xamlRow<&SegmentRecord::clockwise, parseSweep>(u"SweepDirection", xmlNsNone, xmlRequired),
+    xamlRow<&SegmentRecord::clockwise, xamlArcSegment_t::ParseSegArcSweep>(u"SweepDirection",
+                                                                           xmlNsNone, xmlRequired),
     kStrokedRow,
 };
 constexpr xamlAttributes_t kArcSchema(kArcRows);
 constexpr xmlAttributeRow kPointsRows[] = {
-    xamlRow<&SegmentRecord::points, parsePoints>(u"Points", xmlNsNone, xmlRequired),
+    xamlRow<&SegmentRecord::points, ParseSegPoints>(u"Points", xmlNsNone, xmlRequired),
     kStrokedRow,
 };
 constexpr xamlAttributes_t kPointsSchema(kPointsRows);
 
 // Writing.
 
-void appendPoints(cmnString& text, const xamlSegment_t& segment, const cmnVec2* points) {
+void writePoints(cmnString& text, const xamlSegment_t& segment, const cmnVec2* points) {
     for (uint32_t i = 1; i < segment.pointCount; ++i) {
         if (i > 1)
             text.appendChar(u' ');
@@ -356,7 +350,7 @@ void appendPoints(cmnString& text, const xamlSegment_t& segment, const cmnVec2* 
     }
 }
 
-void appendFigure(cmnString& text, const xamlShape& shape, const xamlFigure_t& figure) {
+void writeAbbr(cmnString& text, const xamlShape& shape, const xamlFigure_t& figure) {
     const xamlSegment_t* segments = &shape.segments[figure.firstSegment];
     const cmnVec2 start = shape.points[segments->firstPoint];
     text.append(u"M ");
@@ -376,7 +370,7 @@ void appendFigure(cmnString& text, const xamlShape& shape, const xamlFigure_t& f
             text.append(segment.kind == xamlSegmentBezier      ? u" C "
                         : segment.kind == xamlSegmentQuadratic ? u" Q "
                                                                : u" L ");
-            appendPoints(text, segment, points);
+            writePoints(text, segment, points);
         }
     }
     if (figure.flags & xamlFigureClosed)
@@ -399,7 +393,7 @@ bool writeSegment(xamlStWrite& walker, const xamlSegment_t& segment, const cmnVe
     if (!(segment.flags & xamlSegmentStroked))
         attributes.add(u"IsStroked", nullptr, u"false");
     if (segment.kind != xamlSegmentArc) {
-        appendPoints(text, segment, points);
+        writePoints(text, segment, points);
         attributes.add(u"Points", nullptr, text);
         return writeEmpty(walker,
                           segment.kind == xamlSegmentBezier      ? u"PolyBezierSegment"
@@ -439,7 +433,7 @@ void appendFigures(cmnString& text, const xamlShape& shape) {
     for (const xamlFigure_t& figure : shape.figures) {
         if (&figure != shape.figures.data())
             text.appendChar(u' ');
-        appendFigure(text, shape, figure);
+        writeAbbr(text, shape, figure);
     }
 }
 
@@ -454,6 +448,14 @@ bool allFilledAndStroked(const xamlShape& shape) {
 }
 
 }  // namespace
+
+void xamlArcSegment_t::ParseSegArcSweep(xamlStParse& walker, std::u16string_view value,
+                                        bool& clockwise) {
+    clockwise = value == u"Clockwise";
+    if (!clockwise && value != u"Counterclockwise")
+        walker.fail("xamlArcSegment_t::ParseSegArcSweep",
+                    "%ls[%u]: Unrecognized sweep direction; val: %ls", value);
+}
 
 bool xamlParsePathData(xamlStParse& walker, std::u16string_view text, xamlShape& shape,
                        xamlFillRule& fillRule) {
@@ -484,8 +486,7 @@ cmnRef<xamlGeometry> xamlGeometry::Parse(xamlStParse& walker, const xmlAttribute
                                          bool asResource) {
     constexpr const char* location = "xamlGeometry::Parse";
     GeometryRecord record;
-    if (!kGeometrySchema.parse(walker, attributes, &record))
-        walker.fail(location, "%ls[%u]: Failed to parse element attributes");
+    kGeometrySchema.read(walker, attributes, &record, location);
     xamlCheckKey(walker, location, u"PathGeometry", asResource, record.key, false, "");
     cmnRef<xamlGeometry> geometry;
     if (asResource)
@@ -606,8 +607,11 @@ void xamlEndFigure(xamlStParse& walker) {
     }
 }
 
-void xamlTakeFigures(xamlStParse& walker, xamlGeometry& geometry) {
+bool xamlTakeFigures(xamlStParse& walker, xamlGeometry& geometry) try {
     if (geometry.shape.empty())
-        xamlWithMemory("xamlTakeFigures", [&] { geometry.shape = walker.shape; });
+        geometry.shape = walker.shape;
     walker.shape.clear();
+    return true;
+} catch (const std::bad_alloc&) {
+    return false;
 }

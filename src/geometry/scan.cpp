@@ -19,7 +19,6 @@
 #include "geometry/memory_event.h"
 #include "geometry/pen.h"
 #include "geometry/scan_context.h"
-#include "geometry/thin_line.h"
 
 namespace {
 
@@ -244,14 +243,21 @@ void xamlGeometry::fillMask(const cmnRectInt& rect, ScanContext& context, pntBit
     if (cmnRectIsEmpty(part))
         return;
     xamlWithMemory("xamlGeometry::fillMask", [&] {
-        if (context.thinPen) {
-            xamlDrawThinLines(shape, part, context, mask);
-        } else if (collectEdges(shape, part, context)) {
-            mask.beginWrite();
-            BitSink sink(mask, part);
-            scanRows(part, fillRule, context, sink);
-        }
+        if (!context.thinPen)
+            scanFill(part, context, mask);
+        else if (context.thinPen->deviceThickness == 1 && context.xRes == context.yRes)
+            drawHairlines(part, mask);
+        else
+            drawThinLines(part, context, mask);
     });
+}
+
+void xamlGeometry::scanFill(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const {
+    if (!collectEdges(shape, rect, context))
+        return;
+    mask.beginWrite();
+    BitSink sink(mask, rect);
+    scanRows(rect, fillRule, context, sink);
 }
 
 uint32_t xamlGeometry::scanConvert(const cmnRectInt& rect, ScanContext& context,

@@ -4,12 +4,11 @@
 // the other one: each row of a flat line, each column of a steep one, gets one run of pixels. Where
 // a run lies follows from the step alone, so that only steps inside the rectangle are made.
 
-#include "geometry/thin_line.h"
-
 #include <algorithm>
 #include <cmath>
 
 #include "geometry/edges.h"
+#include "geometry/geometry.h"
 #include "geometry/mask_rows.h"
 #include "geometry/pen.h"
 #include "geometry/scan_context.h"
@@ -84,8 +83,12 @@ void drawHairline(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q)
 
     // Pixels from the start to the end of the run of each step.
     const auto runEnd = [&](int64_t step) {
-        // (2 step + 1) length / (2 steps); the numbers are small enough for doubles, which divide faster.
-        return step < 0 ? -1 : step >= steps ? length : static_cast<int64_t>(static_cast<double>((2 * step + 1) * length) / static_cast<double>(2 * steps));
+        // (2 step + 1) length / (2 steps); the numbers are small enough for doubles, which divide
+        // faster.
+        return step < 0        ? -1
+               : step >= steps ? length
+                               : static_cast<int64_t>(static_cast<double>((2 * step + 1) * length) /
+                                                      static_cast<double>(2 * steps));
     };
     const Range& seen = pixels.minor();
     const int64_t first = minorSign > 0 ? seen.from - minor : minor - (seen.to - 1);
@@ -151,19 +154,13 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
     }
 }
 
-}  // namespace
-
-void xamlDrawThinLines(const xamlShape& shape, const cmnRectInt& rect, ScanContext& context,
-                       pntBitmap& mask) {
-    const uint32_t width = context.thinPen->deviceThickness;
-    if (width == 0)
-        return;
+// Calls draw(p, q) for the stroked lines that may mark the rectangle, at most `reach` pixels beside
+// their points.
+template <class Draw>
+void eachSeenLine(const xamlShape& shape, const cmnRectInt& rect, uint32_t width, float reach,
+                  Draw&& draw) {
     xamlBudget::charge(shape.points.size() * xamlCost::point);
-    mask.beginWrite();
-    const bool hairline = width == 1 && context.xRes == context.yRes;
-    const PixelFactors factors = pixelFactors(context);
-    const float reach = static_cast<float>(width) * std::max(factors.x, factors.y) + 1;
-    const auto draw = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
+    const auto visit = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
         const cmnRect box = cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y});
         const cmnRectInt seen =
             cmnRectIntersectTo(cmnRectRoundOut(cmnRectInflate(box, reach)), rect);
@@ -174,11 +171,27 @@ void xamlDrawThinLines(const xamlShape& shape, const cmnRectInt& rect, ScanConte
                    rows = static_cast<uint64_t>(seen.y1 - seen.y0);
         xamlBudget::charge((1 + std::min(columns, rows)) * xamlCost::run +
                            rows * width * xamlCost::crossing);
-        if (hairline)
-            drawHairline(mask, rect, p, q);
-        else
-            drawWide(mask, rect, p, q, width, factors);
+        draw(p, q);
     };
     for (const xamlFigure_t& figure : shape.figures)
-        xamlVisitEdges(shape, figure, draw);
+        xamlVisitEdges(shape, figure, visit);
+}
+
+}  // namespace
+
+void xamlGeometry::drawHairlines(const cmnRectInt& rect, pntBitmap& mask) const {
+    mask.beginWrite();
+    eachSeenLine(shape, rect, 1, 2, [&](cmnVec2 p, cmnVec2 q) { drawHairline(mask, rect, p, q); });
+}
+
+void xamlGeometry::drawThinLines(const cmnRectInt& rect, const ScanContext& context,
+                                 pntBitmap& mask) const {
+    const uint32_t width = context.thinPen->deviceThickness;
+    if (width == 0)
+        return;
+    mask.beginWrite();
+    const PixelFactors factors = pixelFactors(context);
+    const float reach = static_cast<float>(width) * std::max(factors.x, factors.y) + 1;
+    eachSeenLine(shape, rect, width, reach,
+                 [&](cmnVec2 p, cmnVec2 q) { drawWide(mask, rect, p, q, width, factors); });
 }

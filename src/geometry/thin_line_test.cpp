@@ -1,4 +1,3 @@
-#include "geometry/thin_line.h"
 
 #include <doctest/doctest.h>
 

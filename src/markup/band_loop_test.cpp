@@ -7,7 +7,6 @@
 #include "markup/elements/fixed_page.h"
 #include "markup/elements/opacity_anchor.h"
 #include "markup/factory.h"
-#include "markup/grouping.h"
 #include "markup/test_drawing.h"
 
 namespace {
@@ -32,7 +31,7 @@ struct Page : TestDrawing {
         walker.progress = progress;
         xamlDrawBands(*root, side, walker, fullColor);
     }
-    void group() { xamlGroupTransparency(*root, configuration); }
+    void group() { root->groupTransparency(configuration); }
 
     cmnRef<xamlFixedPage> root = xamlFactory::makeFixedPage(100, 100);
 };

@@ -11,8 +11,6 @@
 // too: when many small groups lie on the same large background, the rest of the page becomes one
 // group, which needs each element once.
 
-#include "markup/grouping.h"
-
 #include <algorithm>
 #include <vector>
 
@@ -69,10 +67,12 @@ class Grouping {
     using Items = std::vector<Item>;
 
     void collect();
+    void _gatherOverlapping(uint32_t topmost, RectIndex& transparent,
+                            std::vector<uint32_t>& members) const;
     void makeGroup(uint32_t topmost, std::vector<uint32_t>& members, RectIndex& opaque,
                    const RectIndex& transparent);
-    xamlElement& splitAfter(xamlElement& element);
-    void fill(xamlAnchor& anchor, const Items& items);
+    xamlElement& _splitAfter(xamlElement& element);
+    void _fillAnchor(xamlAnchor& anchor, const Items& items);
     void tidy(xamlParent& parent);
 
     xamlFixedPage& page_;
@@ -122,18 +122,23 @@ void Grouping::run() {
             continue;
         while (above > 0 && opaque_[above - 1].place > transparent_[topmost].place)
             opaque.remove(--above);
-        members.clear();
-        if (room_ == 0) {
-            transparent.take(cmnRectUnbounded, members);
-        } else {
-            members.push_back(topmost);
-            transparent.remove(topmost);
-            for (size_t i = 0; i < members.size(); ++i)
-                transparent.take(transparent_[members[i]].element->deviceBounds(), members);
-        }
+        _gatherOverlapping(topmost, transparent, members);
         makeGroup(topmost, members, opaque, transparent);
     }
     tidy(page_);
+}
+
+// The transparent elements of one group leave the index; all that are left, when no more copies can
+// be made.
+void Grouping::_gatherOverlapping(uint32_t topmost, RectIndex& transparent,
+                                  std::vector<uint32_t>& members) const {
+    members.clear();
+    if (room_ == 0)
+        return transparent.take(cmnRectUnbounded, members);
+    members.push_back(topmost);
+    transparent.remove(topmost);
+    for (size_t i = 0; i < members.size(); ++i)
+        transparent.take(transparent_[members[i]].element->deviceBounds(), members);
 }
 
 void Grouping::makeGroup(uint32_t topmost, std::vector<uint32_t>& members, RectIndex& opaque,
@@ -160,12 +165,12 @@ void Grouping::makeGroup(uint32_t topmost, std::vector<uint32_t>& members, RectI
     for (xamlElement* element : anchored)
         element->set(xamlAnchored);
     auto anchor = cmnMake<xamlAnchor>(anchored);
-    page_.insertChildAfter(splitAfter(*transparent_[topmost].element), anchor);
-    fill(*anchor, items);
+    page_.insertChildAfter(_splitAfter(*transparent_[topmost].element), anchor);
+    _fillAnchor(*anchor, items);
 }
 
 // Makes the element the last one in the child of the page that holds it, which is the answer.
-xamlElement& Grouping::splitAfter(xamlElement& element) {
+xamlElement& Grouping::_splitAfter(xamlElement& element) {
     std::vector<xamlElement*> path;
     size_t deepest = 0;  // of those in the path whose parent has something behind them
     for (xamlElement* at = &element; at != &page_; at = at->parent()) {
@@ -192,7 +197,7 @@ xamlElement& Grouping::splitAfter(xamlElement& element) {
     return *path.back();
 }
 
-void Grouping::fill(xamlAnchor& anchor, const Items& items) {
+void Grouping::_fillAnchor(xamlAnchor& anchor, const Items& items) {
     // The canvases around the last item, from the page down, and their copies.
     struct Level {
         const xamlElement* original;
@@ -250,7 +255,7 @@ void Grouping::tidy(xamlParent& parent) {
 
 }  // namespace
 
-void xamlGroupTransparency(xamlFixedPage& page, const cfgBase& configuration) {
-    Grouping(page, configuration.collectInsetsEnabled()).run();
-    page.featureBits(true);
+void xamlFixedPage::groupTransparency(const cfgBase& configuration) {
+    Grouping(*this, configuration.collectInsetsEnabled()).run();
+    featureBits(true);
 }

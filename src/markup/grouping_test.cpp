@@ -1,12 +1,12 @@
-#include "markup/grouping.h"
-
 #include <doctest/doctest.h>
 
 #include <chrono>
 #include <random>
 
 #include "markup/elements/canvas.h"
+#include "markup/elements/fixed_page.h"
 #include "markup/elements/opacity_anchor.h"
+#include "markup/factory.h"
 #include "markup/rect_index.h"
 #include "markup/test_drawing.h"
 #include "markup/test_page.h"
@@ -47,7 +47,7 @@ struct Page {
     std::string grouped(bool collectInsets = false) {
         cfgSettings settings;
         settings.collectInsetsEnabled = collectInsets;
-        xamlGroupTransparency(*root, TestConfiguration(settings));
+        root->groupTransparency(TestConfiguration(settings));
         return describe(*root);
     }
 };

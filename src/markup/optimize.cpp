@@ -310,17 +310,3 @@ void xamlStOptimize::OptiMarkLargeObjects(xamlStOptimize& walker, iterator& at, 
             element.set(xamlLargeObject);
     }
 }
-
-void xamlStOptimize::OptiFlattenCanvas(xamlStOptimize&, iterator& at, void*) {
-    xamlElement& element = *at.current();
-    if (element.kind() != xamlKindCanvas || !at.canReplace())
-        return;
-    auto& canvas = static_cast<xamlCanvas&>(element);
-    if (canvas.firstChild() && !canvas.isPlain())
-        return;
-    while (canvas.firstChild()) {
-        xamlBudget::charge(xamlCost::visit);
-        canvas.parent()->insertChildBefore(canvas, canvas.removeChild(*canvas.firstChild()));
-    }
-    at.removeCurrent();
-}

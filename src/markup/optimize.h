@@ -8,7 +8,6 @@
 #include "foundation/matrix.h"
 #include "foundation/rect.h"
 #include "geometry/flatten.h"
-#include "markup/factory.h"
 #include "tree/element.h"
 #include "tree/walkers.h"
 
@@ -113,8 +112,6 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
         uint32_t stroke;
     };
     static void OptiMarkLargeObjects(xamlStOptimize& walker, iterator& at, void* limits);
-    // The children of canvases that only group take their place.
-    static void OptiFlattenCanvas(xamlStOptimize& walker, iterator& at, void*);
 
   private:
     struct Entry {

@@ -106,7 +106,7 @@ TEST_CASE("canvases that only group are dissolved") {
         "<Canvas><Path Opacity='0.1'/><Canvas><Path Opacity='0.2'/></Canvas></Canvas>"
         "<Canvas Opacity='0.5'><Path Opacity='0.3'/></Canvas><Canvas Clip='M 0,0 L 1,1'/>"
         "<Path Opacity='0.4'/>");
-    page.run({xamlStOptimize::OptiFlattenCanvas});
+    page.run({xamlCanvas::OptiFlattenCanvas});
     std::string order;
     for (xamlElement* at = page.root->firstChild(); at; at = at->nextSibling())
         order += std::to_string(int(at->opacity() * 10 + 0.5f));

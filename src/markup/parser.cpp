@@ -498,7 +498,8 @@ uint32_t Parser::end(Frame& frame) {
         case Stop:
             return xmlContinue;
         case Geometry:
-            xamlTakeFigures(walker_, static_cast<xamlGeometry&>(*frame.node));
+            if (!xamlTakeFigures(walker_, static_cast<xamlGeometry&>(*frame.node)))
+                return refuseEnd("%ls[%u]: Failed to add figure data to geometry");
             break;
         case Brush:
             if (xamlIsGradient(frame.node->kind()) &&
@@ -519,7 +520,7 @@ uint32_t Parser::endProperty(Frame& frame) {
     const Element& element = kElements[frame.state];
     xamlNode& owner = *frames_.back().node;
     if (element.target == Target::Stops) {
-        static_cast<xamlGradientBrush&>(owner).setStops(std::move(stops_));
+        static_cast<xamlGradientBrush&>(owner)._allocStops(std::move(stops_));
         stops_.clear();
         return xmlContinue;
     }
@@ -575,7 +576,8 @@ bool Parser::isWithinLimits(xamlNode& node) {
 
 uint64_t storedBytesOf(const opcPart& part) {
     uint64_t stored = 0, plain = 0;
-    return part.package() && part.package()->archive.partSize(part.name(), stored, plain) ? stored : 0;
+    return part.package() && part.package()->archive.partSize(part.name(), stored, plain) ? stored
+                                                                                          : 0;
 }
 
 const cmnProgress* progressOf(const opcPart& part) {
@@ -586,7 +588,8 @@ const cmnProgress* progressOf(const opcPart& part) {
 
 cmnRef<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& page,
                                                   bool headerOnly) {
-    xamlAllowance allowance = headerOnly ? xamlAllowance::ofMadePage() : xamlAllowance::ofMarkup(storedBytesOf(page));
+    xamlAllowance allowance =
+        headerOnly ? xamlAllowance::ofMadePage() : xamlAllowance::ofMarkup(storedBytesOf(page));
     cmnRef<xamlFixedPage> root;
     {
         const xamlBudget budget(allowance, progressOf(page));

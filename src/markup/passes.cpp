@@ -8,9 +8,9 @@
 #include "config/config.h"
 #include "markup/brushes/handlers.h"
 #include "markup/brushes/tiled_rewrite.h"
+#include "markup/elements/canvas.h"
 #include "markup/elements/fixed_page.h"
-#include "markup/elements/glyphs_rewrite.h"
-#include "markup/grouping.h"
+#include "markup/elements/glyphs.h"
 #include "markup/optimize.h"
 #include "markup/path/strokes.h"
 #include "raster/color_manager.h"
@@ -70,18 +70,18 @@ cmnRectInt Passes::run(const cmnMatrix& toDevice, const cmnRect& printable) {
 }
 
 void Passes::glyphPass() {
-    walker_.registerHandler(xamlOptiConvertStrokedGlyphs);
+    walker_.registerHandler(xamlGlyphsStroked::OptiConvertStrokedGlyphs);
     walker_.registerHandler(xamlStOptimize::OptiRemoveInvisible);
     const auto* const black = job_.ticket ? job_.ticket->get<ptPageBlackText>() : nullptr;
     if (black && black->code() == ptBlackTextOn)
-        walker_.registerHandler(xamlOptiBlackText);
+        walker_.registerHandler(xamlGlyphs::OptiBlackText);
     if (job_.output.getLargeObjectLimits(largeObjects_.text, largeObjects_.stroke))
         walker_.registerHandler(xamlStOptimize::OptiMarkLargeObjects, kMarking, &largeObjects_);
     // Text that becomes shapes must have done so before shapes are looked at; else one walk serves
     // both passes.
     const cfgBase& configuration = job_.configuration;
     if (configuration.glyphsVectorizeEnabled() || configuration.glyphsGreekEnabled()) {
-        walker_.registerHandler(xamlOptiGreekVectorize, kRewriting);
+        walker_.registerHandler(xamlGlyphs::OptiGreekVectorize, kRewriting);
         walker_.walk(root_);
         walker_.handlersClear();
     }
@@ -104,13 +104,13 @@ void Passes::shapePass() {
 }
 
 void Passes::groupPass() {
-    walker_.registerHandler(xamlStOptimize::OptiFlattenCanvas);
+    walker_.registerHandler(xamlCanvas::OptiFlattenCanvas);
     if (root_.featureBits(true) & xamlFeatureMarkedVisual)
         walker_.registerHandler(xamlVisualBrushToSolid);
     walker_.walk(root_);
     walker_.handlersClear();
     if (root_.featureBits(true) & xamlFeatureTransparency)
-        xamlGroupTransparency(root_, job_.configuration);
+        root_.groupTransparency(job_.configuration);
 }
 
 }  // namespace

@@ -168,7 +168,7 @@ bool applyExponent(Cursor& cursor, Decimal& out) {
 }
 
 // The exact scanner of boxes. False when the number has to go through floats.
-bool parseDecimal(Cursor& cursor, Decimal& out) {
+bool xamlParseDecimal(Cursor& cursor, Decimal& out) {
     const bool negative = cursor.sign();
     uint32_t integer = 0;
     const bool hasInteger = cursor.atDigit();
@@ -212,7 +212,7 @@ bool parseDecimals(std::u16string_view text, Decimal (&out)[4]) {
     Cursor cursor{text};
     cursor.skipSpace();
     for (int i = 0; i < 4; ++i) {
-        if ((i && !cursor.takeComma()) || !parseDecimal(cursor, out[i]))
+        if ((i && !cursor.takeComma()) || !xamlParseDecimal(cursor, out[i]))
             return false;
     }
     return true;
@@ -249,6 +249,25 @@ bool xamlParseFloat(std::u16string_view text, float& out, size_t& used) {
     const bool good = readFloat(cursor, out);
     used = static_cast<size_t>(cursor.at - text.data());
     return good;
+}
+
+bool xamlParseColorComponent(std::u16string_view text, float& out, size_t& used) {
+    Cursor cursor{text};
+    const bool negative = cursor.sign(), hasInteger = cursor.atDigit();
+    uint32_t integer = 0;
+    if (!wholeNumber(cursor, integer))
+        return false;
+    float value = static_cast<float>(integer);
+    if (cursor.takePoint()) {
+        int32_t digits = 0;
+        const uint32_t part = fraction(cursor, digits);
+        value += static_cast<float>(part) / floatPowersOf10[digits];
+    } else if (!hasInteger) {
+        return false;
+    }
+    out = negative ? -value : value;
+    used = static_cast<size_t>(cursor.at - text.data());
+    return true;
 }
 
 bool xamlParseFloats(std::u16string_view text, std::span<float> out, size_t& used) {
@@ -451,6 +470,14 @@ bool xamlAttributes_t::parse(xamlStParse& walker, const xmlAttributes& attribute
     if (seen)
         *seen = found;
     return true;
+}
+
+uint32_t xamlAttributes_t::read(xamlStParse& walker, const xmlAttributes& attributes, void* record,
+                                const char* location, const char* failure) const {
+    uint32_t seen = 0;
+    if (!parse(walker, attributes, record, &seen))
+        throw cmnException(location, failure, walker.part.name(), walker.line());
+    return seen;
 }
 
 void xamlCheckKey(xamlStParse& walker, const char* location, std::u16string_view element,

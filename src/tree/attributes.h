@@ -76,6 +76,12 @@ class xamlAttributes_t {
     bool parse(xamlStParse& walker, const xmlAttributes& attributes, void* record,
                uint32_t* seen = nullptr) const noexcept;
 
+    // The same for an element's constructor, which has nothing to add to that event: throws from
+    // `location`, without a further one. Answers the attributes that were seen.
+    uint32_t read(xamlStParse& walker, const xmlAttributes& attributes, void* record,
+                  const char* location,
+                  const char* failure = "%ls[%u]: Failed to parse element attributes") const;
+
   private:
     const xmlAttributeRow* rows_;
     uint32_t count_;
@@ -92,6 +98,8 @@ void xamlCheckKey(xamlStParse& walker, const char* location, std::u16string_view
 // units it takes.
 bool xamlParseFloat(std::u16string_view text, float& out, size_t& used);
 bool xamlParseInt(std::u16string_view text, int32_t& out, size_t& used);
+// Without exponent, and with an integer part of 32 bits.
+bool xamlParseColorComponent(std::u16string_view text, float& out, size_t& used);
 // As many numbers as `out` takes, with commas between them and white space around the commas.
 bool xamlParseFloats(std::u16string_view text, std::span<float> out, size_t& used);
 bool xamlParseFloatSep(std::u16string_view text, cmnVec2& out, size_t& used);

@@ -35,7 +35,7 @@ class Components {
         size_t count = 0;
         skipSpace();
         while (!rest_.empty() && count <= out.channels) {
-            numbers[count] = component(count);
+            numbers[count] = component(count == out.channels);
             ++count;
             skipSpace();
             if (rest_.empty())
@@ -70,14 +70,13 @@ class Components {
         while (!rest_.empty() && cmnIsSpace(rest_[0]))
             rest_.remove_prefix(1);
     }
-    float component(size_t index) {
-        // Without exponent: the number ends where one would begin.
-        const size_t end = rest_.find_first_of(u"eE");
+    // `isLast`: of a list that begins with the alpha.
+    float component(bool isLast) {
         float number = 0;
         size_t used = 0;
-        if (!xamlParseFloat(rest_.substr(0, end), number, used)) {
-            fail(index < pntPlanesMax ? "%ls[%u]: Failed to parse color component; val: %ls"
-                                      : "%ls[%u]: Unable to parse color component; val: %ls");
+        if (!xamlParseColorComponent(rest_, number, used)) {
+            fail(isLast ? "%ls[%u]: Unable to parse color component; val: %ls"
+                        : "%ls[%u]: Failed to parse color component; val: %ls");
         }
         rest_.remove_prefix(used);
         return context_ ? clamp(number) : number;
@@ -91,7 +90,7 @@ class Components {
 
 constexpr const char* parseLocation = "xamlColor_t::ParseColor";
 
-// The profile part that a context colour names; the page must be related to it.
+// The profile part that a context colour names.
 xpsProfile& findProfile(xamlStParse& walker, std::u16string_view uri) {
     cmnString name;
     try {
@@ -106,20 +105,24 @@ xpsProfile& findProfile(xamlStParse& walker, std::u16string_view uri) {
         walker.fail(parseLocation, "%ls[%u]: Failed to find referenced profile part; uri: %ls",
                     name.view());
     }
-    if (profile->uses() == 0) {
+    return *profile;
+}
+
+// A page must be related to the profile; a dictionary becomes so.
+void countUse(xamlStParse& walker, xpsProfile& profile) {
+    if (profile.uses() == 0) {
         if (walker.pageMode) {
             walker.fail(parseLocation,
                         "%ls[%u]: Referenced profile does not have relation to page; uri: %ls",
-                        name.view());
+                        profile.name());
         }
-        if (!walker.part.relate(profile)) {
+        if (!walker.part.relate(&profile)) {
             walker.fail(parseLocation,
                         "%ls[%u]: Failed to add profile relationship to dictionary; uri: %ls",
-                        name.view());
+                        profile.name());
         }
     }
-    profile->addUse();
-    return *profile;
+    profile.addUse();
 }
 
 void parseContext(xamlStParse& walker, std::u16string_view value, xamlColor_t& out) {
@@ -145,6 +148,7 @@ void parseContext(xamlStParse& walker, std::u16string_view value, xamlColor_t& o
                     "max: %u",
                     channels, pntPlanesMax);
     }
+    countUse(walker, profile);
     out.profile = &profile;
     out.value.flags = pntColorFloat;
     out.value.channels = static_cast<uint8_t>(channels);
@@ -153,18 +157,6 @@ void parseContext(xamlStParse& walker, std::u16string_view value, xamlColor_t& o
 
 uint32_t sampleBytes(const pntColor_t& color) {
     return color.flags & pntColorFloat ? 4 : color.flags & pntColor16Bit ? 2 : 1;
-}
-
-float sampleAsFloat(const xamlColor_t& color, uint32_t i) {
-    const pntColor_t& v = color.value;
-    if (v.flags & pntColorFloat)
-        return v.samplesFloat[i];
-    if (v.flags & pntColor16Bit) {
-        const bool biased = (v.flags & pntColorBiased) || color.colorSpace() == pntSpaceScrgb;
-        return biased ? (static_cast<float>(v.samples16[i]) - 4096.0f) / 8192.0f
-                      : static_cast<float>(v.samples16[i]) / 65535.0f;
-    }
-    return static_cast<float>(v.samples[i]) / 255.0f;
 }
 
 }  // namespace
@@ -226,10 +218,27 @@ uint32_t xamlColor_t::colorSpace() const {
     return profile ? profile->colorSpace() : uint32_t{pntSpaceSrgb};
 }
 
+xamlColor_t::Channels xamlColor_t::_channelsAsFloat() const {
+    const bool biased = (value.flags & pntColorBiased) || colorSpace() == pntSpaceScrgb;
+    Channels channels{};
+    for (uint32_t i = 0; i < value.channels; ++i) {
+        if (value.flags & pntColorFloat)
+            channels[i] = value.samplesFloat[i];
+        else if (!(value.flags & pntColor16Bit))
+            channels[i] = static_cast<float>(value.samples[i]) / 255.0f;
+        else if (biased)
+            channels[i] = (static_cast<float>(value.samples16[i]) - 4096.0f) / 8192.0f;
+        else
+            channels[i] = static_cast<float>(value.samples16[i]) / 65535.0f;
+    }
+    return channels;
+}
+
 void xamlColor_t::writeAsAttribute(xamlStWrite& walker, xmlAttributes& attributes,
                                    std::u16string_view name) const {
     if (walker.pageMode && profile)
         walker.countUse(profile);
+    const Channels channels = _channelsAsFloat();
     const bool opaque = std::fabs(value.alpha - 1.0f) < FLT_EPSILON;
     cmnString text;
     if (colorSpace() == pntSpaceSrgb && (value.flags & pntColor8Bit)) {
@@ -243,12 +252,11 @@ void xamlColor_t::writeAsAttribute(xamlStWrite& walker, xmlAttributes& attribute
         text.append(u"sc#");
         if (!opaque)
             text.appendFormat("%.4f,", value.alpha);
-        text.appendFormat("%.4f,%.4f,%.4f", sampleAsFloat(*this, 0), sampleAsFloat(*this, 1),
-                          sampleAsFloat(*this, 2));
+        text.appendFormat("%.4f,%.4f,%.4f", channels[0], channels[1], channels[2]);
     } else {
         text.appendFormat("ContextColor %ls %.4f", profile ? profile->name() : u"", value.alpha);
         for (uint32_t i = 0; i < value.channels; ++i)
-            text.appendFormat(",%.4f", sampleAsFloat(*this, i));
+            text.appendFormat(",%.4f", channels[i]);
     }
     attributes.add(name, nullptr, text, true);
 }

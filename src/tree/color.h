@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string_view>
 
@@ -35,4 +36,8 @@ struct xamlColor_t {
     static xamlColor_t interpolate(float t, const xamlColor_t& a, const xamlColor_t& b);
     // Multiplies the samples by alpha, once.
     void premultiply();
+
+  private:
+    using Channels = std::array<float, pntPlanesMax>;
+    Channels _channelsAsFloat() const;
 };

@@ -22,8 +22,8 @@ constexpr xamlAttributes_t matrixSchema(matrixRows);
 cmnRef<xamlMatrix> xamlMatrix::Parse(xamlStParse& walker, const xmlAttributes& attributes,
                                      bool asResource) {
     MatrixRecord record;
-    if (!matrixSchema.parse(walker, attributes, &record))
-        walker.fail("xamlMatrix::Parse", "%ls[%u]: Failed to parse attributes");
+    matrixSchema.read(walker, attributes, &record, "xamlMatrix::Parse",
+                      "%ls[%u]: Failed to parse attributes");
     xamlCheckKey(walker, "xamlMatrix::Parse", u"MatrixTransform", asResource, record.key, false,
                  "");
     if (asResource)

@@ -67,14 +67,14 @@ xamlGradientBrush::xamlGradientBrush(const xamlGradientBrush& other, xamlStClone
       strips_(other.strips_) {
     transform_ =
         cloneTransform(other.transform_.get(), walker, "xamlGradientBrush::xamlGradientBrush");
-    setStops(other.stops_);
+    _allocStops(other.stops_);
 }
 
 xamlGradientBrush::~xamlGradientBrush() {
     dropProfiles(stops_);
 }
 
-void xamlGradientBrush::setStops(xamlGradientStops stops) {
+void xamlGradientBrush::_allocStops(xamlGradientStops stops) {
     holdProfiles(stops);
     dropProfiles(stops_);
     stops_ = std::move(stops);
@@ -145,7 +145,7 @@ cmnRef<xamlBrush> xamlGradientBrush::fillTexture(xamlStOptimize& walker, const c
         walker.configuration.flattenGranularity(radial), std::min(walker.xRes, walker.yRes));
     cmnRef<xamlGradientBrush> brush = xamlCopy(*this);
     flatten(ramp, toDevice, cmnRectRoundOut(device), tolerance, brush->strips_);
-    brush->setStops({});
+    brush->_allocStops({});
     return brush;
 }
 
@@ -169,7 +169,7 @@ void xamlGradientBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitm
         pntBitmapFeral all(*walker.maskFormat, rect);
         all.planes[0].setBlack();
         xamlPaintStrips(strips_, *rows, {rect, walker, all, nullptr, 1, pixels, hints});
-        job.paint(pixels, all);
+        job.paint(pixels, all, xamlVisualFailure);
     } else {
         xamlPaintStrips(strips_, *rows, job);
     }

@@ -62,8 +62,8 @@ class xamlGradientBrush : public xamlBrush {
     uint32_t spread() const noexcept { return spread_; }
     bool scRgbInterpolation() const noexcept { return scRgbInterpolation_; }
     const xamlGradientStops& stops() const noexcept { return stops_; }
-    // The brush holds their profiles.
-    void setStops(xamlGradientStops stops);
+    // In place of those that it had. The brush holds their profiles.
+    void _allocStops(xamlGradientStops stops);
 
     uint64_t arrayBytes() const override {
         return xamlBytesOf(stops_) + xamlBytesOf(strips_.ends) + xamlBytesOf(strips_.colors);
@@ -103,9 +103,9 @@ class xamlGradientBrush : public xamlBrush {
     virtual std::unique_ptr<xamlStripRows> rows(const cmnMatrix& toDevice, int32_t x0,
                                                 int32_t x1) const = 0;
 
-    // Writes the element with what both kinds have in common, besides the given attributes.
-    bool writeGradient(xamlStWrite& walker, std::u16string_view element,
-                       xmlAttributes& attributes) const;
+    // What both kinds have in common.
+    void writeGradientAttributes(xamlStWrite& walker, xmlAttributes& attributes) const;
+    bool writeGradientStops(xamlStWrite& walker, std::u16string_view property) const;
 
     xamlGradientStops stops_;
     cmnRef<xamlMatrix> transform_;

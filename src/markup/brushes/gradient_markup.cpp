@@ -58,8 +58,7 @@ constexpr xamlAttributes_t kRadialSchema(kRadialRows);
 void parse(xamlStParse& walker, const xamlAttributes_t& schema, const xmlAttributes& attributes,
            const char* location, std::u16string_view element, bool asResource,
            GradientRecord& record) {
-    if (!schema.parse(walker, attributes, &record))
-        walker.fail(location, "%ls[%u]: Failed to parse element attributes");
+    schema.read(walker, attributes, &record, location);
     xamlCheckKey(walker, location, element, asResource, record.key, false, "");
 }
 
@@ -123,8 +122,8 @@ bool xamlGradientBrush::writeAsValue(xamlStWrite& walker, xmlAttributes& attribu
     return true;
 }
 
-bool xamlGradientBrush::writeGradient(xamlStWrite& walker, std::u16string_view element,
-                                      xmlAttributes& attributes) const {
+void xamlGradientBrush::writeGradientAttributes(xamlStWrite& walker,
+                                                xmlAttributes& attributes) const {
     if (spread_ != xamlSpreadPad)
         attributes.add(u"SpreadMethod", nullptr,
                        spread_ == xamlSpreadReflect ? u"Reflect" : u"Repeat");
@@ -137,17 +136,16 @@ bool xamlGradientBrush::writeGradient(xamlStWrite& walker, std::u16string_view e
         xamlAttribute_t::writeFloat(attributes, u"Opacity", opacity_);
     if (isShared())
         attributes.add(u"Key", walker.key(), resourceKey());
+}
 
-    cmnString stops(element);
-    stops.append(u".GradientStops");
-    if (!walker.writer.beginElement(element, walker.xps(), &attributes) ||
-        !walker.writer.beginElement(stops.view(), walker.xps()))
+bool xamlGradientBrush::writeGradientStops(xamlStWrite& walker,
+                                           std::u16string_view property) const {
+    if (!walker.writer.beginElement(property, walker.xps()))
         return false;
     for (const xamlGradientStop_t& stop : stops_)
         if (!stop.writeAttributes(walker))
             return false;
-    return walker.writer.endElement(stops.view(), walker.xps()) &&
-           walker.writer.endElement(element, walker.xps());
+    return walker.writer.endElement(property, walker.xps());
 }
 
 cmnRef<xamlLinearGradientBrush> xamlLinearGradientBrush::Parse(xamlStParse& walker,
@@ -165,9 +163,12 @@ cmnRef<xamlLinearGradientBrush> xamlLinearGradientBrush::Parse(xamlStParse& walk
 
 bool xamlLinearGradientBrush::writeAttributes(xamlStWrite& walker) try {
     xmlAttributes attributes;
+    writeGradientAttributes(walker, attributes);
     writePoint(attributes, u"StartPoint", start_);
     writePoint(attributes, u"EndPoint", end_);
-    return writeGradient(walker, u"LinearGradientBrush", attributes);
+    return walker.writer.beginElement(u"LinearGradientBrush", walker.xps(), &attributes) &&
+           writeGradientStops(walker, u"LinearGradientBrush.GradientStops") &&
+           walker.writer.endElement(u"LinearGradientBrush", walker.xps());
 } catch (const std::exception&) {
     return false;
 }
@@ -188,11 +189,14 @@ cmnRef<xamlRadialGradientBrush> xamlRadialGradientBrush::Parse(xamlStParse& walk
 
 bool xamlRadialGradientBrush::writeAttributes(xamlStWrite& walker) try {
     xmlAttributes attributes;
+    writeGradientAttributes(walker, attributes);
     writePoint(attributes, u"Center", center_);
     writePoint(attributes, u"GradientOrigin", origin_);
     xamlAttribute_t::writeFloat(attributes, u"RadiusX", radii_.x);
     xamlAttribute_t::writeFloat(attributes, u"RadiusY", radii_.y);
-    return writeGradient(walker, u"RadialGradientBrush", attributes);
+    return walker.writer.beginElement(u"RadialGradientBrush", walker.xps(), &attributes) &&
+           writeGradientStops(walker, u"RadialGradientBrush.GradientStops") &&
+           walker.writer.endElement(u"RadialGradientBrush", walker.xps());
 } catch (const std::exception&) {
     return false;
 }

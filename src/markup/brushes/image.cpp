@@ -141,8 +141,7 @@ cmnRef<xamlImageBrush> xamlImageBrush::Parse(xamlStParse& walker, const xmlAttri
                                              bool asResource) {
     constexpr const char* location = "xamlImageBrush::Parse";
     ImageRecord record;
-    if (!kSchema.parse(walker, attributes, &record))
-        walker.fail(location, "%ls[%u]: Failed to parse element attributes");
+    kSchema.read(walker, attributes, &record, location);
     xamlCheckKey(walker, location, u"ImageBrush", asResource, record.key, false, "");
     Properties& properties = record;
     if (asResource)

@@ -4,6 +4,7 @@
 
 class cfgBase;
 class pntImage;
+class xamlStOptimize;
 class xpsImage;
 class xpsProfile;
 
@@ -29,6 +30,9 @@ class xamlImageBrush : public xamlTiledBrush {
     xpsProfile* profile() const noexcept { return profile_; }
     // The image as one that can be drawn; throws when it is none.
     pntImage& drawable() const;
+    // A brush of the mean colour, where the tiles are too small to be seen under the matrix, which
+    // leads from the element to the device; otherwise null.
+    cmnRef<xamlBrush> flattenIfTiny(const xamlStOptimize& walker, const cmnMatrix& matrix) const;
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlImageBrush>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {

@@ -17,7 +17,9 @@ struct Linear {
     double perY;
     cmnVec2 start;  // where the gradient is at 0
 
-    double at(double x, double y) const { return (x - start.x) * perX + (y - start.y) * perY; }
+    double _paramAt(double x, double y) const {
+        return (x - start.x) * perX + (y - start.y) * perY;
+    }
 };
 
 // False when the gradient has no length on the device.
@@ -43,8 +45,8 @@ class LinearRows : public xamlStripRows {
     std::span<const Run> at(int32_t y) override {
         if (count_ > 0 && gradient_.perY == 0)
             return {runs_.data(), count_};  // as in the row before
-        const double t = gradient_.at(0.5, y + 0.5), pixels = 1 / gradient_.perX;
-        uint32_t strip = strips_.at(gradient_.at(x0_ + 0.5, y + 0.5));
+        const double t = gradient_._paramAt(0.5, y + 0.5), pixels = 1 / gradient_.perX;
+        uint32_t strip = strips_.at(gradient_._paramAt(x0_ + 0.5, y + 0.5));
         count_ = 0;
         const auto add = [&](double place) {
             // The first pixel whose centre lies beyond it.
@@ -89,7 +91,7 @@ void xamlLinearGradientBrush::flatten(const xamlGradientRamp& ramp, const cmnMat
     // From the corner of the box where the gradient is lowest to the opposite one.
     const double width = double(box.x1) - box.x0, height = double(box.y1) - box.y0;
     const double across = gradient.perX * width, down = gradient.perY * height;
-    const double corner = gradient.at(box.x0, box.y0);
+    const double corner = gradient._paramAt(box.x0, box.y0);
     const double begin = corner + std::min(across, 0.0) + std::min(down, 0.0);
     const double length = std::fabs(across) + std::fabs(down);
     // In boxes beyond all paper, steps are wider than a pixel.

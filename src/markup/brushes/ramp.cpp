@@ -15,7 +15,7 @@ namespace {
 // Large enough for any gradient, small enough to calculate with.
 constexpr float kFarthest = 1e9f;
 
-void sort(xamlGradientStops& stops) {
+void sortStops(xamlGradientStops& stops) {
     for (xamlGradientStop_t& stop : stops)
         stop.offset = std::isnan(stop.offset) ? 0 : std::clamp(stop.offset, -kFarthest, kFarthest);
     std::stable_sort(stops.begin(), stops.end(),
@@ -39,7 +39,7 @@ xamlGradientRamp::xamlGradientRamp(const xamlGradientBrush& brush, pntColorMgr& 
     if (stops_.empty())
         throw cmnException("xamlGradientRamp::xamlGradientRamp", "Gradient brush has no stops");
     xamlBudget::charge(stops_.size() * 2 * xamlCost::color);
-    sort(stops_);
+    sortStops(stops_);
     convert(colors, brush.scRgbInterpolation(), bounds);
     cutToUnit();
 }

@@ -12,15 +12,17 @@
 
 namespace {
 
-struct SolidRecord {
+struct xamlSolidColorBrushAttrs_t {
     xamlColor_t color;
     float opacity = 1;
     std::u16string_view key;
 };
 constexpr xmlAttributeRow kRows[] = {
-    xamlRow<&SolidRecord::color, xamlColor_t::ParseColor>(u"Color", xmlNsNone, xmlRequired),
-    xamlRow<&SolidRecord::opacity, xamlAttribute_t::ParseZeroOne>(u"Opacity"),
-    xamlRow<&SolidRecord::key, xamlAttribute_t::ParseString>(u"Key", xmlNsResourceKey),
+    xamlRow<&xamlSolidColorBrushAttrs_t::color, xamlColor_t::ParseColor>(u"Color", xmlNsNone,
+                                                                         xmlRequired),
+    xamlRow<&xamlSolidColorBrushAttrs_t::opacity, xamlAttribute_t::ParseZeroOne>(u"Opacity"),
+    xamlRow<&xamlSolidColorBrushAttrs_t::key, xamlAttribute_t::ParseString>(u"Key",
+                                                                            xmlNsResourceKey),
 };
 constexpr xamlAttributes_t kSchema(kRows);
 
@@ -46,9 +48,8 @@ cmnRef<xamlSolidColorBrush> xamlSolidColorBrush::Parse(xamlStParse& walker,
                                                        const xmlAttributes& attributes,
                                                        bool asResource) {
     constexpr const char* location = "xamlSolidColorBrush::Parse";
-    SolidRecord record;
-    if (!kSchema.parse(walker, attributes, &record))
-        walker.fail(location, "%ls[%u]: Failed to parse element attributes");
+    xamlSolidColorBrushAttrs_t record;
+    kSchema.read(walker, attributes, &record, location);
     xamlCheckKey(walker, location, u"SolidColorBrush", asResource, record.key, false, "");
     if (asResource)
         return cmnMake<xamlSolidColorBrushRsc>(record.key, record.color, record.opacity);

@@ -35,14 +35,19 @@ void copyBits(const uint8_t* from, uint64_t fromBit, uint8_t* to, uint64_t toBit
     }
 }
 
-bool hasWholeBytes(const pntFormat_t& format) {
+// Pixels of 8, 16, 24, 32 or 48 bits in every plane.
+bool pntFormatHasBytePlanes(const pntFormat_t& format) {
     return std::all_of(format.planes, format.planes + format.planeCount,
-                       [](const pntPlaneFormat_t& plane) { return plane.storedBits() % 8 == 0; });
+                       [](const pntPlaneFormat_t& plane) {
+                           const uint32_t bits = plane.storedBits();
+                           return bits == 48 || (bits % 8 == 0 && bits <= 32);
+                       });
 }
 
 }  // namespace
 
-void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted) const {
+void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted,
+                         const xamlTextureFailure& failure) const {
     const cmnRectInt area =
         cmnRectIntersectTo(rect, cmnRectIntersectTo(pixels.rect(), painted.rect()));
     if (cmnRectIsEmpty(area) || !painted.isDirty())
@@ -59,7 +64,7 @@ void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted) cons
     const cmnRef<pntTexture> texture =
         walker.colors.textureImage(view, *target.format, walker.objectBounds, hints);
     if (!texture)
-        throw cmnException("xamlTiledBrush::paintTile", "Texture creation failed");
+        throw cmnException(failure.location, failure.text);
     target.fillTexture(coverage, *texture, area, opacity, opacityMask);
 }
 
@@ -198,7 +203,7 @@ const pntFormat_t& xamlTiledBrush::_renderFormat(const pntFormat_t& target,
     for (const auto& device : devices) {
         if ((target.id == device.band.id || target.id == device.plain.id ||
              target.id == device.tagged.id) &&
-            hasWholeBytes(device.plain))
+            pntFormatHasBytePlanes(device.plain))
             return tagged && target.id != device.plain.id ? device.tagged : device.plain;
     }
     if (target.id == pntFormatAlpha8 || target.id == pntFormatAlpha16)

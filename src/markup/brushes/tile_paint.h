@@ -12,6 +12,16 @@
 
 class xamlStDraw;
 
+// What is thrown when rendered pixels don't become a texture.
+struct xamlTextureFailure {
+    const char* location;
+    const char* text;
+};
+constexpr xamlTextureFailure xamlImageOrTileFailure{"xamlImageBrush::draw",
+                                                    "Texture creation failed"};
+constexpr xamlTextureFailure xamlVisualFailure{"xamlVisualBrush::draw",
+                                               "Texture creation failed UTOOM"};
+
 // What xamlBrush::draw gets.
 struct xamlBrushJob {
     const cmnRectInt& rect;
@@ -24,7 +34,8 @@ struct xamlBrushJob {
 
     // Paints rendered pixels, of which those in `painted` count. The coverage keeps what they
     // cover. Both bitmaps lie where they are painted.
-    void paint(const pntBitmap& pixels, const pntBitmap& painted) const;
+    void paint(const pntBitmap& pixels, const pntBitmap& painted,
+               const xamlTextureFailure& failure = xamlImageOrTileFailure) const;
     void paintNothing() const { coverage.clear(); }
 };
 

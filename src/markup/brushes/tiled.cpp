@@ -53,14 +53,16 @@ void xamlTiledBrush::ParseTileMode(xamlStParse& walker, std::u16string_view valu
             return;
         }
     }
-    walker.fail("xamlTiledBrush::ParseTileMode", "%ls[%u]: Unrecognized tile mode; val: %ls",
-                value);
+    cmnErrorLog::Add(2, 1, cmnRecord, "xamlTiledBrush::ParseTileMode",
+                     "%ls[%u]: Unrecognized tile mode; val: %ls", walker.part.name(), walker.line(),
+                     value);
 }
 
 void xamlTiledBrush::ParseViewUnits(xamlStParse& walker, std::u16string_view value) {
     if (value != u"Absolute") {
-        walker.fail("xamlTiledBrush::ParseViewUnits", "%ls[%u]: Unrecognized view units; val: %ls",
-                    value);
+        cmnErrorLog::Add(2, 1, cmnRecord, "xamlTiledBrush::ParseViewUnits",
+                         "%ls[%u]: Unrecognized view units; val: %ls", walker.part.name(),
+                         walker.line(), value);
     }
 }
 

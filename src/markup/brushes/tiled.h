@@ -34,8 +34,9 @@ class xamlTiledBrush : public xamlBrush {
         xamlTileMode tileMode = xamlTileNone;
     };
 
+    // Both record an event for a value that they don't know, and let the parse go on without it.
     static void ParseTileMode(xamlStParse& walker, std::u16string_view value, xamlTileMode& out);
-    // Only "Absolute" passes.
+    // Only "Absolute" is known.
     static void ParseViewUnits(xamlStParse& walker, std::u16string_view value);
 
     float opacity() const override { return opacity_; }

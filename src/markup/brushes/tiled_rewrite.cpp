@@ -6,6 +6,7 @@
 #include "markup/brushes/visual.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/canvas.h"
+#include "markup/factory.h"
 #include "raster/image.h"
 
 namespace {
@@ -39,22 +40,29 @@ xamlVisualBrush& ownBrush(xamlUse<xamlBrush>& use) {
 }  // namespace
 
 void xamlImageBrushToSolid(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
-    const cmnVec2 thresholds = inPixels(walker.configuration.tinyTilesImgThreshold(), walker);
     for (xamlUse<xamlBrush>& use : at.current()->brushes()) {
         if (!use || use->kind() != xamlKindImageBrush)
             continue;
         const auto& brush = static_cast<xamlImageBrush&>(*use);
-        if (brush.tileMode() == xamlTileNone || !brush.hasArea() ||
-            !brush.isTinyTile(brush.transformUnder(elementMatrix(walker, at)), thresholds, true))
-            continue;
-        cmnRect pixels, inside;
-        brush.drawable().viewboxPixels(brush.viewbox(), pixels, inside);
-        xamlBudget::charge(xamlCost::image +
-                           cmnRectArea(cmnRectRoundOut(inside)) * xamlCost::mixedPixel);
-        xamlColor_t color;
-        if (brush.drawable().getAvgColor(color, brush.viewbox(), brush.profile()))
-            use = cmnRef<xamlBrush>(xamlFactory::makeSolidColorBrush(color, brush.opacity()));
+        if (cmnRef<xamlBrush> solid = brush.flattenIfTiny(walker, elementMatrix(walker, at)))
+            use = std::move(solid);
     }
+}
+
+cmnRef<xamlBrush> xamlImageBrush::flattenIfTiny(const xamlStOptimize& walker,
+                                                const cmnMatrix& matrix) const {
+    const cmnVec2 thresholds = inPixels(walker.configuration.tinyTilesImgThreshold(), walker);
+    if (tileMode_ == xamlTileNone || !hasArea() ||
+        !isTinyTile(transformUnder(matrix), thresholds, true))
+        return nullptr;
+    cmnRect pixels, inside;
+    drawable().viewboxPixels(viewbox_, pixels, inside);
+    xamlBudget::charge(xamlCost::image +
+                       cmnRectArea(cmnRectRoundOut(inside)) * xamlCost::mixedPixel);
+    xamlColor_t color;
+    if (!drawable().getAvgColor(color, viewbox_, profile_))
+        return nullptr;
+    return xamlFactory::makeSolidColorBrush(color, opacity_);
 }
 
 // -------------------------------------------------------------------------------------- unfolding
@@ -81,25 +89,24 @@ void xamlVisualBrush::unfoldTiles() {
 static constexpr float kSquare = 200;
 
 void xamlVisualBrushTinyTiles(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
-    const cmnVec2 thresholds = inPixels(walker.configuration.tinyTilesVisBrushThreshold(), walker);
-    const cmnMatrix matrix = elementMatrix(walker, at);
     eachVisualBrush(*at.current(), [&](xamlUse<xamlBrush>& use) {
-        const auto& brush = static_cast<xamlVisualBrush&>(*use);
-        const xamlTileMode mode = brush.tileMode();
-        if (mode == xamlTileNone || brush.isTiny() || !brush.hasArea())
-            return;
-        // The thresholds are for what repeats itself: a tile together with its mirror images.
-        const cmnMatrix toDevice = brush.transformUnder(matrix);
-        cmnMatrix repeated;
-        repeated.scale(mode == xamlTileFlipX || mode == xamlTileFlipXY ? 2.0f : 1.0f,
-                       mode == xamlTileFlipY || mode == xamlTileFlipXY ? 2.0f : 1.0f);
-        repeated.multiply(toDevice);
-        if (brush.isTinyTile(toDevice, {}, false) || brush.isTinyTile(repeated, thresholds, false))
-            ownBrush(use).makeTiny(matrix);
+        ownBrush(use).markIfTiny(walker, elementMatrix(walker, at));
     });
 }
 
-void xamlVisualBrush::makeTiny(const cmnMatrix& matrix) {
+void xamlVisualBrush::markIfTiny(const xamlStOptimize& walker, const cmnMatrix& matrix) {
+    if (!isTiled() || !hasArea())
+        return;
+    // The thresholds are for what repeats itself: a tile together with its mirror images.
+    const cmnVec2 thresholds = inPixels(walker.configuration.tinyTilesVisBrushThreshold(), walker);
+    const cmnMatrix toDevice = transformUnder(matrix);
+    cmnMatrix repeated;
+    repeated.scale(tileMode_ == xamlTileFlipX || tileMode_ == xamlTileFlipXY ? 2.0f : 1.0f,
+                   tileMode_ == xamlTileFlipY || tileMode_ == xamlTileFlipXY ? 2.0f : 1.0f);
+    repeated.multiply(toDevice);
+    if (!isTinyTile(toDevice, {}, false) && !isTinyTile(repeated, thresholds, false))
+        return;
+
     cmnMatrix fromDevice;
     if (!matrix.invert(&fromDevice))
         return;

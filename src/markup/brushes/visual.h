@@ -33,7 +33,7 @@ class xamlVisualBrush : public xamlTiledBrush {
     void unfoldTiles();
     // Lays the visual out on a square of 200 pixels, where the tiles are too small to be drawn.
     // `matrix` is that of the element.
-    void makeTiny(const cmnMatrix& matrix);
+    void markIfTiny(const xamlStOptimize& walker, const cmnMatrix& matrix);
     bool isTiny() const { return tiny_; }
     // The mean of the visual, as it is laid out under the element's matrix; that may change it.
     cmnRef<xamlBrush> flattenToSolid(xamlStOptimize& walker, const cmnMatrix& matrix);
@@ -73,6 +73,7 @@ class xamlVisualBrush : public xamlTiledBrush {
                      pntBitmap& target);
 
     xamlTiler tiler() const { return {transformUnder({}), viewport_, tileMode_}; }
+    cmnMatrix tileMatrix(uint32_t flips, xamlTiler::Corner corner) const;
     cmnRef<xamlElement> tileAt(uint32_t flips, xamlTiler::Corner corner,
                                const cmnRectInt* block) const;
     void drawTiled(const xamlBrushJob& job);

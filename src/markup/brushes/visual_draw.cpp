@@ -100,7 +100,7 @@ void xamlVisualBrush::drawTexture(const xamlBrushJob& job, const cmnRectInt& are
     inner.originX = job.walker.originX + area.x0 - job.target.x;
     inner.originY = job.walker.originY + area.y0 - job.target.y;
     drawContent(area, inner, painted, pixels);
-    job.paint(pixels, painted);
+    job.paint(pixels, painted, isTiled() ? xamlImageOrTileFailure : xamlVisualFailure);
 }
 
 void xamlVisualBrush::drawContent(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
@@ -113,10 +113,8 @@ void xamlVisualBrush::drawContent(const cmnRectInt& area, xamlStDraw& walker, pn
 
 // ----------------------------------------------------------------------------------------- tiles
 
-// A copy of the visual that is ready for drawing, with the corner of the box around it at the given
-// place. `block`: the pixels of an upright one.
-cmnRef<xamlElement> xamlVisualBrush::tileAt(uint32_t flips, xamlTiler::Corner corner,
-                                            const cmnRectInt* block) const {
+// From the visual's units to a tile, with the corner of the box around it at the given place.
+cmnMatrix xamlVisualBrush::tileMatrix(uint32_t flips, xamlTiler::Corner corner) const {
     // A trifle larger, so that rounding leaves no pixel on its edge unpainted.
     constexpr float growth = 1.0f / 32;  // in pixels
     const cmnMatrix toDevice = transformUnder({});
@@ -135,7 +133,13 @@ cmnRef<xamlElement> xamlVisualBrush::tileAt(uint32_t flips, xamlTiler::Corner co
                      (viewbox_.y0 + viewbox_.y1) / 2 * (1 - y)};
     matrix.multiply(contentMatrix(toDevice));
     matrix.translate(static_cast<float>(corner.x), static_cast<float>(corner.y));
+    return matrix;
+}
 
+// A copy of the visual there that is ready for drawing. `block`: the pixels of an upright tile.
+cmnRef<xamlElement> xamlVisualBrush::tileAt(uint32_t flips, xamlTiler::Corner corner,
+                                            const cmnRectInt* block) const {
+    const cmnMatrix matrix = tileMatrix(flips, corner);
     cmnRef<xamlElement> tile = xamlCopy(*visual);
     tile->applyTransform(matrix);
     if (opacity_ != 1.0f)

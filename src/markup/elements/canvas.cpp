@@ -90,11 +90,7 @@ cmnRef<xamlCanvas> xamlCanvas::Parse(xamlStParse& walker, const xmlAttributes& a
                                      bool asResource) {
     constexpr const char* location = "xamlCanvas::Parse";
     CanvasRecord record;
-    uint32_t seen = 0;
-    if (!kSchema.parse(walker, attributes, &record, &seen)) {
-        throw cmnException(location, "%ls[%u]: Failed to parse element attributes",
-                           walker.part.name(), walker.line());
-    }
+    const uint32_t seen = kSchema.read(walker, attributes, &record, location);
     xamlCheckKey(walker, location, u"Canvas", asResource, record.key, seen & kNameSeen, " [M3.20]");
     const std::u16string_view key = record.key;
     const bool aliased = record.aliased;
@@ -105,6 +101,20 @@ cmnRef<xamlCanvas> xamlCanvas::Parse(xamlStParse& walker, const xmlAttributes& a
 
 bool xamlCanvas::isPlain() const {
     return opacity() == 1.0f && !opacityMask() && !renderTransform() && !clip() && !resources;
+}
+
+void xamlCanvas::OptiFlattenCanvas(xamlStOptimize&, xamlStOptimize::iterator& at, void*) {
+    xamlElement& element = *at.current();
+    if (element.kind() != xamlKindCanvas || !at.canReplace())
+        return;
+    auto& canvas = static_cast<xamlCanvas&>(element);
+    if (canvas.firstChild() && !canvas.isPlain())
+        return;
+    while (canvas.firstChild()) {
+        xamlBudget::charge(xamlCost::visit);
+        canvas.parent()->insertChildBefore(canvas, canvas.removeChild(*canvas.firstChild()));
+    }
+    at.removeCurrent();
 }
 
 void xamlCanvas::rescope(xamlStClone& walker) {

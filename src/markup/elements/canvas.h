@@ -1,6 +1,7 @@
 #pragma once
 
 #include "markup/elements/visual.h"
+#include "markup/optimize.h"
 
 class xmlAttributes;
 
@@ -23,6 +24,8 @@ class xamlCanvas : public xamlVisualOf<xamlParent> {
 
     // Its children can take its place.
     bool isPlain() const;
+    // The handler that lets them.
+    static void OptiFlattenCanvas(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*);
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlCanvas>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {

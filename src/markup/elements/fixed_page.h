@@ -26,6 +26,11 @@ class xamlFixedPage final : public xamlParent {
     // What is left for the passes and for drawing.
     xamlAllowance allowance = xamlAllowance::ofMadePage();
 
+    // Puts each set of transparent elements that overlap each other, with copies of what lies
+    // beneath, into an opacity anchor. The device bounds must be known; runs once, after all other
+    // passes and before the page is drawn.
+    void groupTransparency(const cfgBase& configuration);
+
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlFixedPage>(*this); }
     // Null: a page stands in no other tree.
     cmnRef<xamlNode> clone(xamlStClone&) const override { return nullptr; }

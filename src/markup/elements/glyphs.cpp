@@ -176,7 +176,7 @@ class IndicesParser {
     uint32_t owed_ = 0;  // glyphs of the open cluster that are still to come
 };
 
-cmnString indicesText(const xamlGlyphIndices& indices) {
+cmnString writeIndices(const xamlGlyphIndices& indices) {
     cmnString text;
     for (const xamlGlyphIndex& entry : indices) {
         if (&entry != indices.data())
@@ -263,24 +263,6 @@ void countUse(xamlStParse& walker, opcPart& font) {
     }
 }
 
-// Whether the printer's own font, which maps the text by itself, gives the glyphs that the run asks
-// for.
-bool suitsDeviceFont(const xamlGlyphsRun& run) {
-    if (run.face != 0 || run.text.empty() || run.indices.size() > run.text.size())
-        return false;
-    if (run.indices.empty())
-        return true;
-    const cmnOtf font(run.font->name(), run.font->openStream(opcOpenRead | opcOpenForward).get());
-    for (uint32_t i = 0; i < run.indices.size(); ++i) {
-        const xamlGlyphIndex& entry = run.indices[i];
-        if (entry.has(xamlGlyphIndex::GlyphCount) && entry.glyphCount != entry.codeUnits)
-            return false;
-        if (entry.has(xamlGlyphIndex::Glyph) && font.charToGlyph(run.text[i]) != entry.glyph)
-            return false;
-    }
-    return true;
-}
-
 }  // namespace
 
 xamlGlyphs::xamlGlyphs(xamlGlyphsRun run, cmnRef<xamlBrush> fill, xamlVisualProperties properties)
@@ -315,11 +297,7 @@ xamlGlyphs::~xamlGlyphs() = default;
 cmnRef<xamlGlyphs> xamlGlyphs::Parse(xamlStParse& walker, const xmlAttributes& attributes,
                                      bool asResource) {
     GlyphsRecord record;
-    uint32_t seen = 0;
-    if (!kSchema.parse(walker, attributes, &record, &seen)) {
-        throw cmnException(kParseLocation, "%ls[%u]: Failed to parse element attributes",
-                           walker.part.name(), walker.line());
-    }
+    const uint32_t seen = kSchema.read(walker, attributes, &record, kParseLocation);
     takeText(walker, record);
     checkKey(walker, record, asResource, seen & kNameSeen);
     if (walker.pageMode && record.run.font->uses() == 0) {
@@ -341,11 +319,29 @@ cmnRef<xamlGlyphs> xamlGlyphs::Parse(xamlStParse& walker, const xmlAttributes& a
     return glyphs;
 }
 
+// Whether the printer's own font, which maps the text by itself, gives the glyphs that the run asks
+// for.
+bool xamlGlyphs::_deviceFontMatches() const {
+    if (run_.face != 0 || run_.text.empty() || run_.indices.size() > run_.text.size())
+        return false;
+    if (run_.indices.empty())
+        return true;
+    const cmnOtf font(run_.font->name(), run_.font->openStream(opcOpenRead | opcOpenForward).get());
+    for (uint32_t i = 0; i < run_.indices.size(); ++i) {
+        const xamlGlyphIndex& entry = run_.indices[i];
+        if (entry.has(xamlGlyphIndex::GlyphCount) && entry.glyphCount != entry.codeUnits)
+            return false;
+        if (entry.has(xamlGlyphIndex::Glyph) && font.charToGlyph(run_.text[i]) != entry.glyph)
+            return false;
+    }
+    return true;
+}
+
 void xamlGlyphs::useDeviceFont(xamlStParse& walker) {
     if (!font_->deviceFontName())
         return;
     opcPartManaged* const part = walker.part.package()->parts.find(u"/devFont.otf");
-    if (!part || !suitsDeviceFont(run_))
+    if (!part || !_deviceFontMatches())
         return;
     deviceFont_ = cmnRef<opcPartManaged>::share(part);
     for (xamlGlyphIndex& entry : run_.indices)
@@ -428,7 +424,7 @@ bool xamlGlyphs::writeAttributes(xamlStWrite& walker) try {
     if (run_.sideways)
         add(u"IsSideways", u"true");
     if (!run_.indices.empty())
-        add(u"Indices", indicesText(run_.indices));
+        add(u"Indices", writeIndices(run_.indices));
     if (!run_.text.empty()) {
         cmnString text;
         if (run_.text[0] == u'{')

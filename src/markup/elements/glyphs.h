@@ -6,6 +6,7 @@
 
 #include "foundation/text.h"
 #include "markup/elements/visual.h"
+#include "markup/optimize.h"
 
 class opcPartManaged;
 class pntFontStrike;
@@ -103,6 +104,13 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
     cmnRef<xamlPath> greek();
     cmnRef<xamlPath> vectorize();
 
+    // Handlers, in the order in which they have to run, before the page's transform is applied.
+    // All text becomes black, but for that in opacity masks.
+    static void OptiBlackText(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*);
+    // Text up to a size that the configuration tells becomes a rectangle for each glyph, text from
+    // another size on becomes paths.
+    static void OptiGreekVectorize(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*);
+
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlGlyphs>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {
         return cmnMake<xamlGlyphs>(*this, walker);
@@ -130,6 +138,7 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
 
   private:
     void useDeviceFont(xamlStParse& walker);
+    bool _deviceFontMatches() const;
     opcPartManaged& writtenFont() const;
     void drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap& mask) const;
     cmnRef<xamlPath> pathOf(cmnRef<xamlGeometry> data) const;
@@ -156,6 +165,10 @@ class xamlGlyphsStroked final : public xamlGlyphs {
         : xamlGlyphs(other, walker), thickness(other.thickness) {}
 
     const float thickness;
+
+    // The handler that makes stroked paths of them. It runs before those of other text.
+    static void OptiConvertStrokedGlyphs(xamlStOptimize& walker, xamlStOptimize::iterator& at,
+                                         void*);
 
     cmnRef<xamlNode> copy() const override { return cmnMake<xamlGlyphsStroked>(*this); }
     cmnRef<xamlNode> clone(xamlStClone& walker) const override {

@@ -1,9 +1,9 @@
 // Runs of text that are drawn as something else.
 
-#include "markup/elements/glyphs_rewrite.h"
-
 #include "config/config.h"
 #include "markup/brushes/solid.h"
+#include "markup/elements/glyphs.h"
+#include "markup/factory.h"
 #include "markup/path/path.h"
 #include "raster/glyphs/font_memory.h"
 
@@ -52,7 +52,8 @@ cmnRef<xamlPath> xamlGlyphs::vectorize() {
     return pathOf(xamlFactory::makeGeometryFromPoints(std::move(shape), xamlNonZero));
 }
 
-void xamlOptiConvertStrokedGlyphs(xamlStOptimize&, xamlStOptimize::iterator& at, void*) {
+void xamlGlyphsStroked::OptiConvertStrokedGlyphs(xamlStOptimize&, xamlStOptimize::iterator& at,
+                                                 void*) {
     auto* const run = dynamic_cast<xamlGlyphsStroked*>(at.current());
     if (!run)
         return;
@@ -67,7 +68,7 @@ void xamlOptiConvertStrokedGlyphs(xamlStOptimize&, xamlStOptimize::iterator& at,
     at.replaceCurrent(std::move(path));
 }
 
-void xamlOptiBlackText(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
+void xamlGlyphs::OptiBlackText(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
     if (walker.insideMask || at.current()->kind() != xamlKindGlyphs)
         return;
     xamlColor_t black;  // without a profile: sRGB
@@ -78,7 +79,7 @@ void xamlOptiBlackText(xamlStOptimize& walker, xamlStOptimize::iterator& at, voi
     run.forgetFeatureBits();
 }
 
-void xamlOptiGreekVectorize(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
+void xamlGlyphs::OptiGreekVectorize(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
     if (at.current()->kind() != xamlKindGlyphs || !at.canReplace())
         return;
     const cfgBase& configuration = walker.configuration;

@@ -4,7 +4,8 @@
 
 #include "markup/brushes/solid.h"
 #include "markup/brushes/visual.h"
-#include "markup/elements/glyphs_rewrite.h"
+#include "markup/elements/glyphs.h"
+#include "markup/factory.h"
 #include "markup/path/path.h"
 #include "markup/test_render.h"
 #include "opentype/test_fonts.h"
@@ -267,7 +268,7 @@ TEST_CASE("text is drawn alike in any bands, and as its outlines are") {
         cfgSettings settings;
         settings.glyphsVectorizeThreshold = 1;
         text.load(TextPage::glyphs(run));
-        text.rewrite({xamlOptiGreekVectorize}, settings);
+        text.rewrite({xamlGlyphs::OptiGreekVectorize}, settings);
         REQUIRE(text.page->firstChild()->kind() == xamlKindPath);
         text.optimize();
         text.draw();
@@ -314,7 +315,7 @@ TEST_CASE("text of sizes and places beyond all bounds") {
         const std::string content = TextPage::glyphs(std::string("UnicodeString='abc' ") + run);
         CHECK_NOTHROW(text.render(content));
         text.load(content);
-        CHECK_NOTHROW(text.rewrite({xamlOptiGreekVectorize}, settings));
+        CHECK_NOTHROW(text.rewrite({xamlGlyphs::OptiGreekVectorize}, settings));
         CHECK_NOTHROW(text.optimize());
         CHECK_NOTHROW(text.draw());
     }
@@ -335,7 +336,7 @@ TEST_CASE("small text becomes rectangles, large text outlines, and what lies bet
         CAPTURE(test.size);
         text.load(TextPage::glyphs(std::string("UnicodeString='a ' FontRenderingEmSize='") +
                                    test.size + "'"));
-        text.rewrite({xamlOptiGreekVectorize}, settings);
+        text.rewrite({xamlGlyphs::OptiGreekVectorize}, settings);
         const xamlElement& element = *text.page->firstChild();
         REQUIRE(element.kind() == (test.figures ? xamlKindPath : xamlKindGlyphs));
         if (test.figures)
@@ -354,7 +355,7 @@ TEST_CASE("outlined text and black text") {
     const xamlColor_t green{nullptr, testColor({0, 255, 0})};
     text.page->appendChild(xamlFactory::makeGlyphsStroked(run, green, 1));
     text.page->appendChild(xamlFactory::makeGlyphsWithColor(run, green));
-    text.rewrite({xamlOptiConvertStrokedGlyphs, xamlOptiBlackText});
+    text.rewrite({xamlGlyphsStroked::OptiConvertStrokedGlyphs, xamlGlyphs::OptiBlackText});
     auto& path = static_cast<xamlPath&>(*text.page->firstChild());
     REQUIRE(path.kind() == xamlKindPath);
     CHECK(!path.fill());
@@ -366,5 +367,5 @@ TEST_CASE("outlined text and black text") {
     text.load("");
     text.page->appendChild(
         cmnMake<xamlGlyphsStroked>(run, xamlFactory::makeVisualBrush({}, {}, xamlTileNone), 1.0f));
-    CHECK_THROWS_AS(text.rewrite({xamlOptiConvertStrokedGlyphs}), cmnException);
+    CHECK_THROWS_AS(text.rewrite({xamlGlyphsStroked::OptiConvertStrokedGlyphs}), cmnException);
 }

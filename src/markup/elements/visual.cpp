@@ -11,13 +11,21 @@
 
 namespace {
 
-constexpr const char* kUnresolvedBrush[xamlRoleCount] = {
-    "Failed to resolve opacity mask brush",
-    "Failed to resolve fill brush",
-    "Failed to resolve stroke brush",
+// What is said of references that a scope doesn't resolve.
+struct Unresolved {
+    const char* brushes[xamlRoleCount];
+    const char* clip;
 };
+
+Unresolved unresolvedOf(xamlKind kind, bool rescoping) {
+    const bool isText = kind == xamlKindGlyphs;
+    const bool shortMask = isText || (kind == xamlKindCanvas && rescoping);
+    return {{shortMask ? "Failed to resolve opacity mask" : "Failed to resolve opacity mask brush",
+             "Failed to resolve fill brush", "Failed to resolve stroke brush"},
+            isText ? "Failed to resolve clip" : "Failed to resolve clip geometry"};
+}
+
 constexpr const char* kUnresolvedTransform = "Failed to resolve transform matrix";
-constexpr const char* kUnresolvedClip = "Failed to resolve clip geometry";
 
 // The resource of the node's key in the walker's scopes. Null for a node that is none.
 template <class Node>
@@ -87,14 +95,15 @@ template <class Base>
 xamlVisualOf<Base>::xamlVisualOf(const xamlVisualOf& other, xamlStClone& walker,
                                  const char* location, bool sharedOnly)
     : Base(other), opacity_(other.opacity_) {
+    const Unresolved unresolved = unresolvedOf(this->kind(), false);
     this->flags_ = other.flags_;
     for (uint32_t i = 0; i < xamlRoleCount; ++i)
         brushes_[i] = resolve(other.brushes_[i].get(), walker, xamlResourceClass::Brush, location,
-                              kUnresolvedBrush[i]);
+                              unresolved.brushes[i]);
     renderTransform_ = resolve(other.renderTransform_.get(), walker, xamlResourceClass::Matrix,
                                location, kUnresolvedTransform);
     clip_ =
-        resolve(other.clip_.get(), walker, xamlResourceClass::Geometry, location, kUnresolvedClip);
+        resolve(other.clip_.get(), walker, xamlResourceClass::Geometry, location, unresolved.clip);
     if (!sharedOnly)
         cloneOwn(other, walker);
 }
@@ -112,17 +121,20 @@ void xamlVisualOf<Base>::cloneOwn(const xamlVisualOf& other, xamlStClone& walker
 
 template <class Base>
 void xamlVisualOf<Base>::rescopeShared(xamlStClone& walker) {
-    constexpr const char* location = "xamlNode::rescope";
+    const char* const location = this->kind() == xamlKindCanvas ? "xamlCanvas::rescope"
+                                 : this->kind() == xamlKindPath ? "xamlPath::rescope"
+                                                                : "xamlGlyphs::rescope";
+    const Unresolved unresolved = unresolvedOf(this->kind(), true);
     for (uint32_t i = 0; i < xamlRoleCount; ++i)
         if (cmnRef<xamlBrush> brush = resolve(brushes_[i].get(), walker, xamlResourceClass::Brush,
-                                              location, kUnresolvedBrush[i]))
+                                              location, unresolved.brushes[i]))
             brushes_[i] = std::move(brush);
     if (cmnRef<xamlMatrix> transform =
             resolve(renderTransform_.get(), walker, xamlResourceClass::Matrix, location,
                     kUnresolvedTransform))
         renderTransform_ = std::move(transform);
     if (cmnRef<xamlGeometry> clip =
-            resolve(clip_.get(), walker, xamlResourceClass::Geometry, location, kUnresolvedClip))
+            resolve(clip_.get(), walker, xamlResourceClass::Geometry, location, unresolved.clip))
         clip_ = std::move(clip);
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-struct PathRecord : xamlVisualProperties {
+struct xamlPathAttrs_t : xamlVisualProperties {
     cmnRef<xamlGeometry> data;
     cmnRef<xamlBrush> fill;
     cmnRef<xamlBrush> stroke;
@@ -21,7 +21,7 @@ void penField(xamlStParse& walker, std::u16string_view value, xamlPen_t& pen) {
 }
 template <auto Field, auto Parse>
 constexpr xmlAttributeRow penRow(const char16_t* name) {
-    return xamlRow<&PathRecord::pen, penField<Field, Parse>>(name);
+    return xamlRow<&xamlPathAttrs_t::pen, penField<Field, Parse>>(name);
 }
 
 constexpr uint32_t kNameSeen = 1;
@@ -36,18 +36,18 @@ constexpr xmlAttributeRow kRows[] = {
     penRow<&xamlPen_t::lineJoin, xamlPath::ParseLineJoin>(u"StrokeLineJoin"),
     penRow<&xamlPen_t::miterLimit, xamlAttribute_t::ParseGEOne>(u"StrokeMiterLimit"),
     penRow<&xamlPen_t::thickness, xamlAttribute_t::ParseGEZero>(u"StrokeThickness"),
-    xamlRow<&PathRecord::data, xamlGeometry::ParseRscRefAbbrGeomF>(u"Data"),
-    xamlRow<&PathRecord::fill, xamlSolidColorBrush::ParseRscRefColor>(u"Fill"),
-    xamlRow<&PathRecord::stroke, xamlSolidColorBrush::ParseRscRefColor>(u"Stroke"),
-    xamlRow<&PathRecord::renderTransform, xamlMatrix::ParseRscRefMatrix>(u"RenderTransform"),
-    xamlRow<&PathRecord::clip, xamlGeometry::ParseRscRefAbbrGeomF>(u"Clip"),
-    xamlRow<&PathRecord::opacity, xamlAttribute_t::ParseZeroOne>(u"Opacity"),
-    xamlRow<&PathRecord::opacityMask, xamlParseRscRef<xamlBrush, xamlResourceClass::Brush>>(
+    xamlRow<&xamlPathAttrs_t::data, xamlGeometry::ParseRscRefAbbrGeomF>(u"Data"),
+    xamlRow<&xamlPathAttrs_t::fill, xamlSolidColorBrush::ParseRscRefColor>(u"Fill"),
+    xamlRow<&xamlPathAttrs_t::stroke, xamlSolidColorBrush::ParseRscRefColor>(u"Stroke"),
+    xamlRow<&xamlPathAttrs_t::renderTransform, xamlMatrix::ParseRscRefMatrix>(u"RenderTransform"),
+    xamlRow<&xamlPathAttrs_t::clip, xamlGeometry::ParseRscRefAbbrGeomF>(u"Clip"),
+    xamlRow<&xamlPathAttrs_t::opacity, xamlAttribute_t::ParseZeroOne>(u"Opacity"),
+    xamlRow<&xamlPathAttrs_t::opacityMask, xamlParseRscRef<xamlBrush, xamlResourceClass::Brush>>(
         u"OpacityMask"),
-    xamlRow<&PathRecord::snapsToDevicePixels, xamlAttribute_t::ParseBoolean>(
+    xamlRow<&xamlPathAttrs_t::snapsToDevicePixels, xamlAttribute_t::ParseBoolean>(
         u"SnapsToDevicePixels"),
-    xamlRow<&PathRecord::key, xamlAttribute_t::ParseString>(u"Key", xmlNsResourceKey),
-    xamlRow<&PathRecord::language, xamlAttribute_t::ParseLang>(u"lang", xmlNsXml),
+    xamlRow<&xamlPathAttrs_t::key, xamlAttribute_t::ParseString>(u"Key", xmlNsResourceKey),
+    xamlRow<&xamlPathAttrs_t::language, xamlAttribute_t::ParseLang>(u"lang", xmlNsXml),
     {u"FixedPage.NavigateUri", xmlNsNone, xmlIgnored, nullptr},
     {u"AutomationProperties.Name", xmlNsNone, xmlIgnored, nullptr},
     {u"AutomationProperties.HelpText", xmlNsNone, xmlIgnored, nullptr},
@@ -85,10 +85,8 @@ xamlPath::xamlPath(const xamlPath& other, xamlStClone& walker)
 cmnRef<xamlPath> xamlPath::Parse(xamlStParse& walker, const xmlAttributes& attributes,
                                  bool asResource) {
     constexpr const char* location = "xamlPath::Parse";
-    PathRecord record;
-    uint32_t seen = 0;
-    if (!kSchema.parse(walker, attributes, &record, &seen))
-        walker.fail(location, "%ls[%u]: Failed to parse element attributes");
+    xamlPathAttrs_t record;
+    const uint32_t seen = kSchema.read(walker, attributes, &record, location);
     xamlCheckKey(walker, location, u"Path", asResource, record.key, seen & kNameSeen, " [M4.1]");
     const std::u16string_view key = record.key;
     xamlVisualProperties& properties = record;

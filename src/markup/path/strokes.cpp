@@ -16,6 +16,7 @@
 #include "config/config.h"
 #include "geometry/stroke.h"
 #include "markup/elements/canvas.h"
+#include "markup/factory.h"
 #include "markup/path/path.h"
 
 namespace {
@@ -35,10 +36,10 @@ class StrokeConversion {
             path.pen = std::make_unique<xamlPen_t>();
     }
 
-    void run() {
+    void pathStrokeFill() {
         if (!(path_.pen->thickness > 0) || !path_.data)
             return dropStroke();
-        if (isThin())
+        if (_thinStroke())
             keepStroke();
         else if (isFrame())
             toRects();
@@ -64,8 +65,8 @@ class StrokeConversion {
     }
     uint32_t thinnest() const { return widthInPixels(walker_.configuration.thinStrokeMinWidth()); }
 
-    // Also finds the thickness in device pixels.
-    bool isThin() {
+    // Whether the stroke is a thin one, whose pen then has its thickness in device pixels.
+    bool _thinStroke() {
         const cfgBase& configuration = walker_.configuration;
         xamlPen_t& pen = *path_.pen;
         if (!configuration.flattenThinStrokesEnabled() || pen.dashes)
@@ -249,7 +250,7 @@ void xamlOptiStrokeToFill(xamlStOptimize& walker, xamlStOptimize::iterator& at, 
         return;
     auto& path = static_cast<xamlPath&>(*at.current());
     if (path.stroke() && !path.has(xamlStrokeConverted))
-        StrokeConversion(walker, at.matrix(), path).run();
+        StrokeConversion(walker, at.matrix(), path).pathStrokeFill();
 }
 
 void xamlOptiInstantiateShared(xamlStOptimize& walker, xamlStOptimize::iterator& at, void*) {
