@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "markup/brushes/image.h"
 #include "markup/path/path.h"
@@ -296,6 +297,47 @@ TEST_CASE("a line at the edge of a tile prints in every tile") {
                         "/></Canvas>")));
                 CHECK(page.count(0) == tiles * 8);
                 CHECK(page.count(0xFFFFFF) == 0);
+            }
+        }
+    }
+}
+
+TEST_CASE("a hairline on the edge of a slanted tile is not dotted") {
+    // Tiles are drawn in their places, and copied.
+    for (const std::string size : {"70.3", "10.3"}) {
+        for (const double degrees : {7, 30, 44, 200}) {
+            for (const std::string& edge : {std::string("0"), size}) {
+                CAPTURE(size);
+                CAPTURE(degrees);
+                CAPTURE(edge);
+                const auto c = static_cast<float>(std::cos(degrees * std::numbers::pi / 180)),
+                           s = static_cast<float>(std::sin(degrees * std::numbers::pi / 180));
+                const std::string box = "0,0," + size + "," + size;
+                Pictures page(120, 120);
+                page.render(page.everywhere(Pictures::visualBrush(
+                    "Viewbox='" + box + "' Viewport='" + box + "' TileMode='Tile' Transform='" +
+                        numbers({c, s, -s, c, 0, 0}) + "'",
+                    "<Path Stroke='#000000' StrokeThickness='0.1' Data='M " + edge + ",0 V " +
+                        size + "'/>")));
+                // The lines are steep: each pixel has one in the next row, or in the one after it
+                // where tiles meet.
+                const auto inkNear = [&](int32_t x, int32_t y) {
+                    bool ink = false;
+                    for (int32_t i = x - 3; i <= x + 3; ++i)
+                        ink = ink || page.output.at(i, y) == 0;
+                    return ink;
+                };
+                int gaps = 0;
+                for (int32_t y = 0; y < 118; ++y)
+                    for (int32_t x = 3; x < 117; ++x)
+                        gaps +=
+                            page.output.at(x, y) == 0 && !inkNear(x, y + 1) && !inkNear(x, y + 2);
+                // Short lines are many: a pixel a row each.
+                if (size == "10.3")
+                    CHECK(page.count(0) ==
+                          doctest::Approx(120 * 120 * std::fabs(c) / 10.3).epsilon(0.15));
+                CHECK(page.count(0) > 100);
+                CHECK(gaps == 0);
             }
         }
     }

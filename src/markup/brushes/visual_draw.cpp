@@ -6,37 +6,17 @@
 // for each of the sizes that they take in whole pixels, so that no row or column has to be left
 // out.
 
+#include "markup/brushes/tile_hairlines.h"
 #include "markup/brushes/tile_paint.h"
 #include "markup/brushes/tiler.h"
 #include "markup/brushes/visual.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/paint.h"
-#include "markup/path/path.h"
 
 namespace {
 
 constexpr uint64_t kKeptPixelsMax = 1 << 20;    // of the box around a tile
 constexpr uint64_t kLockedPixelsMax = 1 << 16;  // of tiles that stay in memory side by side
-
-// A hairline takes the pixel to its right or below it. At the edge of a tile, where that would be
-// the next tile's, it takes the tile's last one.
-void keepHairlines(xamlElement& tile, const cmnRect& exact, const cmnRectInt& pixels) {
-    constexpr float slack = 0.125f;
-    const auto keep = [](float& at, float from, float to, int32_t first, int32_t end) {
-        if (at >= from - slack && at <= to + slack)
-            at = std::clamp(at, static_cast<float>(first), static_cast<float>(end - 1));
-    };
-    for (xamlIterator at(tile); at.current(); at.next()) {
-        auto* const path =
-            at.current()->kind() == xamlKindPath ? static_cast<xamlPath*>(at.current()) : nullptr;
-        if (!path || !path->data || path->penInForce().deviceThickness != 1)
-            continue;
-        for (cmnVec2& point : path->data->shape.points) {
-            keep(point.x, exact.x0, exact.x1, pixels.x0, pixels.x1);
-            keep(point.y, exact.y0, exact.y1, pixels.y0, pixels.y1);
-        }
-    }
-}
 
 void render(xamlElement& content, const xamlBrushJob& job, const cmnRectInt& part,
             pntBitmap& pixels, pntBitmap& coverage) {
@@ -147,7 +127,9 @@ cmnRef<xamlElement> xamlVisualBrush::tileAt(uint32_t flips, xamlTiler::Corner co
     if (block) {
         cmnRect exact = viewbox_;
         matrix.transformRect(&exact);
-        keepHairlines(*tile, exact, *block);
+        xamlKeepHairlines(*tile, exact, *block);
+    } else {
+        xamlKeepSlantedHairlines(*tile, viewbox_, matrix, tileMode_);
     }
     tile->localBounds({}, cmnRectUnbounded);
     return tile;
