@@ -115,6 +115,52 @@ TEST_CASE("markup outside of the grammar is refused with its reason") {
     CHECK(markup.events() == "/page[1]: Unexpected element; nm: ResourceDictionary\n");
 }
 
+TEST_CASE("a mistake is told once, in its own words") {
+    const auto fill = [](const std::string& brush) {
+        return "<Path><Path.Fill>" + brush + "</Path.Fill></Path>";
+    };
+    const auto attribute = [](const std::string& name) {
+        return "\n/page[1]: Attribute parse failed; nm: " + name;
+    };
+    const struct {
+        std::string content;
+        std::string events;
+    } cases[] = {
+        {"<Path a='1'/>", "Unexpected attribute; nm: a"},
+        {"<Canvas a='1'/>", "Unexpected attribute; nm: a"},
+        {"<Glyphs a='1'/>", "Unexpected attribute; nm: a"},
+        {resources("<PathGeometry a='1'/>"), "Unexpected attribute; nm: a"},
+        {resources("<MatrixTransform/>"), "Required attribute missing; atr: Matrix"},
+        {fill("<SolidColorBrush/>"), "Required attribute missing; atr: Color"},
+        {fill("<ImageBrush/>"), "Required attribute missing; atr: Viewbox"},
+        {fill("<VisualBrush/>"), "Required attribute missing; atr: Viewbox"},
+        {fill("<RadialGradientBrush/>"), "Required attribute missing; atr: MappingMode"},
+        {"<Path x:Key='a'/>", "Path cannot have a Key outside a resource dictionary [M4.1]"},
+        {"<Path Data='{StaticResource g}'/>",
+         "Failed to resolve named geometry; nm: g" + attribute("Data")},
+        {"<Path Fill='sc#1,1,x'/>",
+         "Failed to parse color component; val: sc#1,1,x" + attribute("Fill")},
+        {"<Path Fill='sc#1,1,1,x'/>",
+         "Unable to parse color component; val: sc#1,1,1,x" + attribute("Fill")},
+        {"<Path Fill='sc#5000000000,1,1'/>",
+         "Failed to parse color component; val: sc#5000000000,1,1" + attribute("Fill")},
+    };
+    TestMarkup markup;
+    for (const auto& test : cases) {
+        CAPTURE(test.content);
+        CHECK(!markup.parse(test.content));
+        CHECK(markup.events() == "/page[1]: " + test.events + "\n");
+    }
+
+    // These don't end the page.
+    CHECK(
+        markup.parse(fill("<VisualBrush Viewbox='0,0,9,9' Viewport='0,0,9,9' TileMode='tile' "
+                          "ViewboxUnits='Absolute' ViewportUnits='Inch'/>")));
+    CHECK(markup.events() ==
+          "/page[1]: Unrecognized tile mode; val: tile\n"
+          "/page[1]: Unrecognized view units; val: Inch\n");
+}
+
 TEST_CASE("resources may be missing from their property element") {
     TestMarkup markup;
     CHECK(markup.parse("<FixedPage.Resources/><Canvas><Canvas.Resources/><Path/></Canvas>"));
@@ -158,6 +204,18 @@ TEST_CASE("limits hold for resources as often as they are used") {
     CHECK(!markup.parse(resources(chain)));
     CHECK(markup.events().find("Visual brushes are nested too deeply; limit: 64") !=
           std::string::npos);
+
+    // Dictionaries of canvases are never copied, but walked for their parts at every use.
+    std::string doubling = "<SolidColorBrush x:Key='0' Color='#000000'/>";
+    for (int i = 1; i < 100; ++i) {
+        const std::string use = "' Fill='{StaticResource " + std::to_string(i - 1) + "}'/>";
+        doubling += "<VisualBrush x:Key='" + std::to_string(i) + "' " + kBrushBox +
+                    "><VisualBrush.Visual><Canvas>" +
+                    resources("<Path x:Key='a" + use + "<Path x:Key='b" + use, "Canvas") +
+                    "</Canvas></VisualBrush.Visual></VisualBrush>";
+    }
+    CHECK(!markup.parse(resources(doubling)));
+    CHECK(markup.events().starts_with("Page is too complex; it takes more work than a page may"));
 
     CHECK(markup.parse(repeated("<Canvas>", 900) + repeated("</Canvas>", 900)));
     const std::string half = repeated("<Canvas>", 600) + "<Path Fill='{StaticResource b}'/>" +
