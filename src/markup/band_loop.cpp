@@ -4,6 +4,7 @@
 
 #include "bitmap/consumer.h"
 #include "foundation/progress.h"
+#include "markup/band_queue.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/fixed_page.h"
 
@@ -27,18 +28,31 @@ class BandLoop {
     }
 
     void run() {
-        const int32_t rows = static_cast<int32_t>(std::min(band_.maxHeight(), 0x7FFFFFFFu));
+        const int32_t rows = static_cast<int32_t>(std::clamp(band_.maxHeight(), 1u, 0x7FFFFFFFu));
+        const xamlBudget budget(page_.allowance, walker_.progress, workScale(rows));
+        xamlBandQueue queue(page_, side_.y0, rows);
         for (int32_t top = side_.y0, bottom; top < side_.y1; top = bottom) {
             bottom = static_cast<int32_t>(std::min(int64_t{top} + rows, int64_t{side_.y1}));
             if (walker_.progress && walker_.progress->cancelled())
                 throw cmnException(kLocation, "Cancel detected");
             if (xpsConsumer* const consumer = output_.getConsumer())
                 consumer->purgeNow();
+            queue.admit(bottom);
             drawBand({side_.x0, top, side_.x1, bottom});
         }
     }
 
   private:
+    // How many times the usual work the printer makes of a page: by its resolution, its paper or
+    // its narrow bands. None of that is the page's doing.
+    double workScale(int32_t rows) const {
+        // A3 at 300 dpi, in bands of a megabyte.
+        constexpr double usualDensity = 300.0 * 300, usualPixels = 3508.0 * 4961, usualBands = 64;
+        return std::max({1.0, static_cast<double>(walker_.xRes) * walker_.yRes / usualDensity,
+                         static_cast<double>(cmnRectArea(side_)) / usualPixels,
+                         (static_cast<double>(side_.y1) - side_.y0) / rows / usualBands});
+    }
+
     void drawBand(const cmnRectInt& whole) {
         cmnRectInt content = cmnRectIntEmpty;
         uint32_t features = 0;
@@ -98,9 +112,6 @@ bool xamlNeedsColor(uint32_t features, pntOut& output) {
 
 void xamlDrawBands(xamlFixedPage& page, const cmnRectInt& side, xamlStDraw& walker,
                    bool fullColor) {
-    constexpr double usualPixels = 3508.0 * 4961;  // A3 at 300 dpi
-    const xamlBudget budget(page.allowance, walker.progress,
-                            std::max(static_cast<double>(cmnRectArea(side)) / usualPixels, 1.0));
     walker.clips.push(side);
     const pntClipScope clip(walker.clips);
     if (!walker.output.renderBegin()) {

@@ -45,6 +45,29 @@ bool isNear(uint32_t a, uint32_t b) {
 
 }  // namespace
 
+TEST_CASE("a band costs nothing for what lies below it, and the order of drawing stays") {
+    constexpr int count = 1000, height = 4000;
+    for (const float opacity : {1.0f, 0.99f}) {
+        CAPTURE(opacity);
+        Page page(8, height);
+        page.output.skips = true;
+        // Blocks on top of each other at the foot; every hundredth one begins a band earlier than
+        // the one before.
+        page.block(*page.root, {0, 0, 2, height}, kBlue, opacity);
+        for (int i = 0; i < count; ++i) {
+            const float top = static_cast<float>(height - 4 - (i % 100 ? 0 : i / 5));
+            page.block(*page.root, {1, top, 5, height}, i == count - 1 ? kBlue : kRed, opacity);
+        }
+        page.root->setDeviceBounds({0, 0, 8, height});
+        page.group();
+        page.root->allowance.work = count * 5 * xamlCost::element / 2;
+        page.draw();
+        CHECK(isNear(page.output.at(3, height - 1), 0x0100FE));
+        CHECK(isNear(page.output.at(3, height - 100), kRed));
+        CHECK(!page.root->firstChild());
+    }
+}
+
 TEST_CASE("a side goes out band by band, and the page shrinks with it") {
     Page page(40, 40);
     page.block(*page.root, {2, 2, 10, 10}, kRed);

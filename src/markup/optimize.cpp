@@ -12,6 +12,7 @@
 #include "markup/brushes/visual.h"
 #include "markup/elements/canvas.h"
 #include "markup/elements/fixed_page.h"
+#include "markup/elements/glyphs.h"
 #include "markup/elements/opacity_anchor.h"
 #include "markup/path/path.h"
 

@@ -38,7 +38,7 @@ struct xamlAllowance {
 class xamlBudget {
   public:
     // The allowance outlives the budget. Progress may be null. Work counts `scale` times less, for
-    // sides of more pixels than the usual ones.
+    // sides of more pixels or bands than the usual ones.
     xamlBudget(xamlAllowance& allowance, const cmnProgress* progress, double scale = 1);
     ~xamlBudget();
     xamlBudget(const xamlBudget&) = delete;
@@ -69,7 +69,7 @@ class xamlBudget {
 // In steps, for one of each.
 namespace xamlCost {
 constexpr uint64_t visit = 20;      // a node, on a walk that does little with it
-constexpr uint64_t skip = 80;  // an element of another band, which is seldom in the cache
+constexpr uint64_t skip = 80;       // an element of another band, which is seldom in the cache
 constexpr uint64_t element = 400;   // read, rewritten by a pass, or drawn into a band
 constexpr uint64_t point = 6;       // measured, or passed on the way to edges
 constexpr uint64_t newPoint = 40;   // of a curve or an outline

@@ -105,8 +105,6 @@ void xamlParent::clearBit19Tree() {
 }
 
 void xamlParent::accumulateBounds(const cmnRectInt& clip, cmnRectInt* bounds, uint32_t* bits) {
-    if (!first_)
-        return xamlElement::accumulateBounds(clip, bounds, bits);
     for (xamlElement* child = first_; child; child = child->next_)
         child->accumulateBounds(clip, bounds, bits);
 }

@@ -94,6 +94,9 @@ class xamlElement : public xamlNode {
 
   private:
     friend class xamlParent;
+    friend class xamlBandQueue;
+
+    uint32_t place_ = 0;  // among its siblings, while a page is drawn
     xamlParent* parent_ = nullptr;
     xamlElement* next_ = nullptr;
     xamlElement* previous_ = nullptr;

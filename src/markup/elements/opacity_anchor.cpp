@@ -105,6 +105,43 @@ cmnRect xamlAnchor::memberBounds() const {
     return all;
 }
 
+// The box around what members take of a rectangle; with `any`, around the first one found there.
+// The tree is asked, not the list: while a page is drawn it holds those of the band only.
+cmnRectInt xamlAnchor::memberPixels(const cmnRectInt& rect, bool any) {
+    cmnRectInt all = cmnRectIntEmpty;
+    if (cmnRectIsEmpty(rect))
+        return all;
+    for (xamlIterator at(*this); at.current() != this; at.next()) {
+        xamlBudget::charge(xamlCost::visit);
+        const cmnRectInt own =
+            cmnRectIntersectTo(cmnRectRoundOut(at.current()->deviceBounds()), rect);
+        if (cmnRectIsEmpty(own) || cmnRectUnion(all, own) == all ||
+            !members_.contains(at.current()))
+            continue;
+        all = cmnRectUnion(all, own);
+        if (any)
+            break;
+    }
+    return all;
+}
+
+// The bounds become those of the members that reach below a row.
+void xamlAnchor::shrinkTo(float top) {
+    if (shrinking_.empty()) {
+        xamlBudget::charge(members_.size() * xamlCost::element / 2);
+        for (const xamlElement* member : members_)
+            if (!cmnRectIsEmpty(member->deviceBounds()))
+                shrinking_.push_back({member->deviceBounds().y1, member->deviceBounds()});
+        std::sort(shrinking_.begin(), shrinking_.end(),
+                  [](const Stage& a, const Stage& b) { return a.until > b.until; });
+        for (size_t i = 1; i < shrinking_.size(); ++i)
+            shrinking_[i].bounds = cmnRectUnion(shrinking_[i].bounds, shrinking_[i - 1].bounds);
+    }
+    while (!shrinking_.empty() && shrinking_.back().until <= top)
+        shrinking_.pop_back();
+    bounds_ = shrinking_.empty() ? cmnRectEmpty : shrinking_.back().bounds;
+}
+
 void xamlAnchor::rescope(xamlStClone& walker) {
     for (xamlElement* child = firstChild(); child; child = child->nextSibling())
         child->rescope(walker);
@@ -116,8 +153,17 @@ void xamlAnchor::collectParts(xamlStWrite& walker) {
 }
 
 void xamlAnchor::accumulateBounds(const cmnRectInt& clip, cmnRectInt* bounds, uint32_t* bits) {
-    if (!members_.empty())
-        xamlElement::accumulateBounds(clip, bounds, bits);
+    if (!bounds) {
+        if (!members_.empty())
+            xamlElement::accumulateBounds(clip, nullptr, bits);
+        return;
+    }
+    const cmnRectInt own = memberPixels(cmnRectIntersectTo(cmnRectRoundOut(bounds_), clip), false);
+    if (cmnRectIsEmpty(own))
+        return;
+    *bounds = cmnRectUnion(*bounds, own);
+    if (bits)
+        *bits |= featureBits();
 }
 
 cmnRect xamlAnchor::localBounds(const cmnMatrix& transform, const cmnRect& clip) {
@@ -133,12 +179,9 @@ void xamlAnchor::applyTransform(const cmnMatrix& matrix) {
 void xamlAnchor::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
                       pntBitmap& target) {
     const cmnRectInt wanted = cmnRectIntersectTo(cmnRectRoundOut(bounds_), rect);
-    const auto isWanted = [&](const xamlElement* member) {
-        return cmnRectRoundOutOverlaps(member->deviceBounds(), wanted);
-    };
-    xamlBudget::charge(members_.size() * xamlCost::visit);
-    if (cmnRectIsEmpty(wanted) || std::none_of(members_.begin(), members_.end(), isWanted))
+    if (cmnRectIsEmpty(memberPixels(wanted, true)))
         return;
+
     const cmnRectInt group = xamlAlignLeft(wanted, target);
     pntBitmapFeral covered(*walker.maskFormat, group);
     covered.alloc();
@@ -162,7 +205,7 @@ void xamlAnchor::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* cov
     if (coverage)
         coverage->copyRect(covered, group, group, pntRopOr);
     if (members_.size() != count)
-        bounds_ = memberBounds();
+        shrinkTo(walker.remaining.y0);
 }
 
 bool xamlAnchor::writeAttributes(xamlStWrite& walker) {

@@ -43,8 +43,17 @@ class xamlAnchor final : public xamlParent {
     uint32_t computeFeatureBits() override { return childFeatureBits(); }
 
   private:
+    // The bounds of the members that end at a row or below it.
+    struct Stage {
+        float until;
+        cmnRect bounds;
+    };
+
     void findMembers();
     cmnRect memberBounds() const;
+    cmnRectInt memberPixels(const cmnRectInt& rect, bool any);
+    void shrinkTo(float top);
 
     Members members_;
+    xamlVector<Stage> shrinking_;  // the next one last; made when the first member is finished
 };

@@ -50,7 +50,9 @@ xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,
 
 void xamlChargePaint(xamlElement& element, uint64_t pixels, const cmnRectInt* bits) {
     const bool mixes = element.featureBits() & xamlFeatureTransparency;
-    xamlBudget::charge((mixes ? pixels * xamlCost::mixedPixel : pixels / xamlCost::solidPixels) +
+    // Blending is half of a mixed pixel; a bitmap of opacities is the other half.
+    const uint64_t mixed = pixels * xamlCost::mixedPixel / (element.opacityMask() ? 1 : 2);
+    xamlBudget::charge((mixes ? mixed : pixels / xamlCost::solidPixels) +
                        (bits ? cmnRectArea(*bits) / xamlCost::maskPixels : 0));
 }
 
