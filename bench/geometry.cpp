@@ -15,6 +15,7 @@
 #include "markup/brushes/radial.h"
 #include "markup/brushes/solid.h"
 #include "markup/elements/fixed_page.h"
+#include "markup/factory.h"
 #include "markup/path/path.h"
 #include "markup/test_drawing.h"
 #include "measure.h"
