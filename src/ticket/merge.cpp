@@ -15,7 +15,7 @@ cmnRef<ptTicket> ptTicket::merge(const ptTicket& lower) noexcept try {
         return found->second;
 
     const auto ticket = cmnRef<ptTicket>::share(new ptTicket(lower, false));
-    ticket->complete(*this);
+    ticket->completeFrom(*this);
     if (mergedWeight_ > limit) {
         std::erase_if(merged_, [](const auto& entry) { return entry.second->references() == 1; });
         mergedWeight_ = 0;
@@ -38,7 +38,7 @@ cmnRef<ptTicket> ptTicket::merge(ptTicket* higher, ptTicket* lower, bool* failed
     return merged;
 }
 
-void ptTicket::complete(const ptTicket& higher) {
+void ptTicket::completeFrom(const ptTicket& higher) {
     cmnSet declared;
     for (const xmlNamespace* ns : namespaces_)
         declared.set(ns->id());

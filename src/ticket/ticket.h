@@ -161,7 +161,7 @@ class ptTicket : public opcPartManaged {
         return static_cast<Setting*>(settings_[Setting::slot].get());
     }
 
-    void complete(const ptTicket& higher);
+    void completeFrom(const ptTicket& higher);
     void removeFor(const cfgBase& configuration);
 
     uint32_t sequence_;
