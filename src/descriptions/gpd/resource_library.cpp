@@ -12,42 +12,49 @@ constexpr uint32_t kMz = 0x5A4D;
 constexpr uint32_t kPe = 0x4550;
 constexpr uint32_t kMagic64 = 0x20B;
 constexpr uint32_t kMostSections = 96;
-constexpr uint32_t kSectionHeader = 40;
-constexpr uint32_t kDirectoryHeader = 16;
-constexpr uint32_t kDirectoryEntry = 8;
-constexpr uint32_t kIsDirectory = 0x80000000;
+constexpr uint32_t kIsDirectory = 0x80000000;  // in an entry's target
+
+// The sizes of records, each with the offsets of its fields.
+constexpr uint32_t kPeOffset = 60;
+constexpr uint32_t kFileHeader = 24, kSectionCount = 6, kOptionalSize = 20;  // with "PE\0\0"
+constexpr uint32_t kResourceTable32 = 112, kResourceTable64 = 128;  // in the optional header
+constexpr uint32_t kSectionHeader = 40, kSectionAddress = 12, kSectionLength = 16,
+                   kSectionOffset = 20;
+constexpr uint32_t kDirectoryHeader = 16, kNamedCount = 12, kNumberedCount = 14;
+constexpr uint32_t kDirectoryEntry = 8, kEntryNumber = 0, kEntryTarget = 4;
+constexpr uint32_t kDataAddress = 0, kDataLength = 4;
 
 }  // namespace
 
 gpdResourceLibrary::gpdResourceLibrary(gpdBytes file) : file_(file) {
-    const gpdBytes headers = file.from(file.u32(60));
-    const uint32_t sectionCount = headers.u16(6);
+    const gpdBytes headers = file.from(file.u32(kPeOffset));
+    const uint32_t sectionCount = headers.u16(kSectionCount);
     if (file.u16(0) != kMz || headers.u32(0) != kPe || sectionCount > kMostSections)
         return;
-    const gpdBytes optional = headers.part(24, headers.u16(20));
-    const gpdBytes tables = optional.from(optional.u16(0) == kMagic64 ? 112 : 96);
-    sections_ = headers.part(24 + optional.size(), sectionCount * kSectionHeader);
-    resources_ = at(tables.u32(2 * 8));
+    const gpdBytes optional = headers.part(kFileHeader, headers.u16(kOptionalSize));
+    sections_ = headers.part(kFileHeader + optional.size(), sectionCount * kSectionHeader);
+    resources_ =
+        at(optional.u32(optional.u16(0) == kMagic64 ? kResourceTable64 : kResourceTable32));
 }
 
 gpdBytes gpdResourceLibrary::at(uint32_t address) const {
     for (gpdBytes section = sections_; section.size(); section = section.from(kSectionHeader)) {
-        const uint32_t start = section.u32(12), length = section.u32(16), offset = section.u32(20);
+        const uint32_t start = section.u32(kSectionAddress), length = section.u32(kSectionLength);
         if (address >= start && address - start < length)
-            return file_.part(offset, length).from(address - start);
+            return file_.part(section.u32(kSectionOffset), length).from(address - start);
     }
     return {};
 }
 
 gpdBytes gpdResourceLibrary::subdirectory(gpdBytes directory, uint32_t number) const {
-    const uint32_t named = directory.u16(12);
-    for (uint32_t low = named, high = named + directory.u16(14); low < high;) {
+    const uint32_t named = directory.u16(kNamedCount);
+    for (uint32_t low = named, high = named + directory.u16(kNumberedCount); low < high;) {
         const uint32_t middle = (low + high) / 2;
         const gpdBytes entry = directory.from(kDirectoryHeader + middle * kDirectoryEntry);
-        if (entry.u32(0) == number)
-            return entry.u32(4) & kIsDirectory ? resources_.from(entry.u32(4) - kIsDirectory)
-                                               : gpdBytes();
-        if (entry.u32(0) < number)
+        const uint32_t found = entry.u32(kEntryNumber), target = entry.u32(kEntryTarget);
+        if (found == number)
+            return target & kIsDirectory ? resources_.from(target - kIsDirectory) : gpdBytes();
+        if (found < number)
             low = middle + 1;
         else
             high = middle;
@@ -57,8 +64,9 @@ gpdBytes gpdResourceLibrary::subdirectory(gpdBytes directory, uint32_t number) c
 
 gpdBytes gpdResourceLibrary::find(uint32_t type, uint32_t number) const {
     const gpdBytes languages = subdirectory(subdirectory(resources_, type), number);
-    if (languages.u32(12) == 0 || !languages.holds(kDirectoryHeader + kDirectoryEntry))
+    const uint32_t count = languages.u16(kNamedCount) + languages.u16(kNumberedCount);
+    if (count == 0 || !languages.holds(kDirectoryHeader + kDirectoryEntry))
         return {};
-    const gpdBytes data = resources_.from(languages.u32(kDirectoryHeader + 4));
-    return at(data.u32(0)).part(0, data.u32(4));
+    const gpdBytes data = resources_.from(languages.u32(kDirectoryHeader + kEntryTarget));
+    return at(data.u32(kDataAddress)).part(0, data.u32(kDataLength));
 }
