@@ -193,3 +193,12 @@ CmmStatus CmmWorkersShare(uint32_t parts, const std::function<CmmStatus(uint32_t
         return status;
     });
 }
+
+void CmmWorkersForEach(uint32_t parts, const std::function<void(uint32_t part)>& work) {
+    const auto succeed = [&](uint32_t part) {
+        work(part);
+        return CMM_OK;
+    };
+    if (CmmWorkersShare(parts, succeed) != CMM_OK)
+        throw std::bad_alloc();
+}

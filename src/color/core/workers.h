@@ -54,3 +54,5 @@ CmmStatus CmmWorkersRun(CmmContext& context, const CmmTransform& transform,
 // Calls work(part) for the parts 0 to count - 1, each once and in any order, on threads of its own
 // where that helps. The first failure. Guarded.
 CmmStatus CmmWorkersShare(uint32_t parts, const std::function<CmmStatus(uint32_t part)>& work);
+// The same for work that fails only for lack of memory, which is thrown as std::bad_alloc.
+void CmmWorkersForEach(uint32_t parts, const std::function<void(uint32_t part)>& work);

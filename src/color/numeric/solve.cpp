@@ -15,6 +15,8 @@
 
 // ---- LU
 
+#include "color/core/workers.h"
+
 namespace {
 
 constexpr size_t kPanel = 48;  // columns that are eliminated together
@@ -124,12 +126,16 @@ void CmmLu::updateBeyondPanel(size_t first) {
                         &strips[column * kPanel + k * kStrip]);
     }
     constexpr size_t kRows = 16;  // that use a strip of the panel while it is in the nearest cache
-    for (size_t top = end; top < order_; top += kRows) {
-        for (size_t column = 0; column < width; column += kStrip) {
-            for (size_t i = top; i < std::min(top + kRows, order_); i++)
-                update(&row(i)[end + column], &row(i)[first], &strips[column * kPanel]);
+    constexpr size_t kShare = 8 * kRows;  // that are worth a thread
+    CmmWorkersForEach(uint32_t((order_ - end + kShare - 1) / kShare), [&](uint32_t part) {
+        const size_t begin = end + part * kShare;
+        for (size_t top = begin; top < std::min(begin + kShare, order_); top += kRows) {
+            for (size_t column = 0; column < width; column += kStrip) {
+                for (size_t i = top; i < std::min(top + kRows, order_); i++)
+                    update(&row(i)[end + column], &row(i)[first], &strips[column * kPanel]);
+            }
         }
-    }
+    });
 }
 
 void CmmLu::solve(std::span<double> values) const {
@@ -146,6 +152,8 @@ void CmmLu::solve(std::span<double> values) const {
 }
 
 // ---- Singular values
+
+#include "color/core/workers.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 
+#include "color/core/effort.h"
 #include "color/core/scratch.h"
 #include "color/plugin/operations.h"
 
@@ -124,6 +125,7 @@ CmmStagePtr CmmNodeLabStage(const CmmFunctorNode& graph) {
         CmmCopyValues(in, encoded);
         CmmEncodedToLab(encoded.data(), plain.data(), nullptr);
         graph.stage->eval(0, plain, result);
+        CmmSearchSteps += graph.work / CMM_STEP_NANOSECONDS;
         for (float& value : result)
             value = std::isfinite(value * 2.55f) ? value : 0.0f;
         CmmLabToEncoded(result.data(), encoded.data(), nullptr);

@@ -112,7 +112,7 @@ class BlackGeneration {
         std::vector<float> points(6);
         for (size_t i = 1; i < kCurveEntries; i++) {
             const float x = float(i), j = (255 - x) / 255 * (white - black) + black;
-            const CmmTriple inks = model.gamut->lookUp({j, 128, 128}).device;
+            const CmmTriple inks = model.gamuts[0]->lookUp({j, 128, 128}).device;
             points.insert(points.end(), {x, x, x, inks[0], inks[1], inks[2]});
         }
         return CmmCurveCreate(neutralCurves_, CmmCurveKind::Bezier, {3, points});
@@ -182,8 +182,8 @@ CmmStatus CmmPrinterModel4Create(CmmPrinterModel& model, const CmmWcsDevice& dev
     const Scale scale{model.axis.whiteJab[0], model.axis.blackJab[0], 0.02f};
     const double totalInk = device.totalInk;
     const bool limited = 4 * 255 - totalInk > 0.5;
-    model.gamut = three.gamut;
-    model.stage = CmmModelStageCreate<3, 4>([=, gamut = three.gamut](const CmmTriple& jab) {
+    model.gamuts = three.gamuts;
+    model.stage = CmmModelStageCreate<3, 4>([=, gamut = three.gamuts[0]](const CmmTriple& jab) {
         const Inks inks = generation.CmmBlackGenerate(jab, gamut->lookUp(jab).device, scale).inks;
         if (!limited)
             return inks;

@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "color/core/numbers.h"
+#include "color/core/workers.h"
 
 namespace {
 
@@ -110,13 +111,7 @@ class HueSweep {
 
 CmmGamutBoundary::CmmGamutBoundary(const Model& model, uint32_t resolution)
     : resolution_(resolution) {
-    const uint32_t side = resolution + 1;
-    for (uint32_t point = 0; point < side * side * side; point++) {
-        const CmmTriple jab = model(deviceOf(point));
-        points_.emplace_back(
-            CmmVector{toTenths(jab[0], 0), toTenths(jab[1], 128), toTenths(jab[2], 128)});
-        lightness_.add(points_.back().j);
-    }
+    samplePoints(model);
     for (uint32_t cube = 0; cube < resolution * resolution * resolution; cube++)
         addCube(
             {cube / resolution / resolution, cube / resolution % resolution, cube % resolution});
@@ -126,8 +121,24 @@ CmmGamutBoundary::CmmGamutBoundary(const Model& model, uint32_t resolution)
     }
     indexCubes();
     indexSurface();
-    for (int level = 0; level < kLevels; level++)
-        chromaTable_.push_back(largestChromas(level));
+    chromaTable_.resize(kLevels);
+    CmmWorkersForEach(kLevels,
+                      [&](uint32_t level) { chromaTable_[level] = largestChromas(int(level)); });
+    fillHullTable();
+}
+
+void CmmGamutBoundary::samplePoints(const Model& model) {
+    const uint32_t side = resolution_ + 1;
+    points_.assign(side * side * side, CmmGamutPoint(CmmVector{}));
+    CmmWorkersForEach(side, [&](uint32_t plane) {
+        for (uint32_t point = plane * side * side; point < (plane + 1) * side * side; point++) {
+            const CmmTriple jab = model(deviceOf(point));
+            points_[point] = CmmGamutPoint(
+                CmmVector{toTenths(jab[0], 0), toTenths(jab[1], 128), toTenths(jab[2], 128)});
+        }
+    });
+    for (const CmmGamutPoint& point : points_)
+        lightness_.add(point.j);
 }
 
 uint32_t CmmGamutBoundary::coordinateOf(uint32_t point, size_t colorant) const {

@@ -11,8 +11,9 @@
 
 namespace {
 
-constexpr double kNeutral = 0.001;    // a chroma without a hue
-constexpr double kNearlyNeutral = 4;  // one that may be taken for white or black
+constexpr double kNeutral = 0.001;  // a chroma without a hue
+// What a lookup takes besides its searches, with all that a model does with the result.
+constexpr uint64_t kStepsAroundSearch = 40;
 
 // Where the line from the neutral axis through a colour, which is at 1, meets a triangle.
 std::optional<double> intersection(const CmmVector& color, const CmmVector& v0, const CmmVector& v1,
@@ -89,7 +90,7 @@ class CmmGamutBoundary::Lookup {
     void limitChroma() {
         const auto [low, high] = gamut_.lightness_;
         const double t = high > low ? (color_.j - low) / (high - low) : 0, hue = color_.hue();
-        const size_t step = CmmToInteger<size_t>(hue * kHues / 360) % kHues;
+        const size_t step = hueStep(color_);
         // A level without entries borrows from those towards the middle.
         for (int level = int(t * (kLevels - 1));
              level >= 0 && level<kLevels; level += t> 0.5 ? -1 : 1) {
@@ -137,6 +138,7 @@ class CmmGamutBoundary::Lookup {
             return extent.j.holds(color_.j) && extent.a.holds(color_.a) && extent.b.holds(color_.b);
         };
         gamut_.cubeTree_.search(holds, [&](size_t cube) {
+            CmmSearchSteps += kPerCube;
             for (size_t i = cube * kPerCube; i < (cube + 1) * kPerCube && !found; i++) {
                 if (gamut_.shapeOf(i).contains(color_))
                     found = i;
@@ -175,6 +177,7 @@ class CmmGamutBoundary::Lookup {
             return within ? extent.distanceSquared(point, best.distanceSquared) : INFINITY;
         };
         const auto visit = [&](size_t cube) {
+            CmmSearchSteps += 2 * kPerCube;
             for (size_t i = cube * kPerCube; i < (cube + 1) * kPerCube; i++) {
                 const double distance = distanceOf(gamut_.extentOf(i));
                 if (distance < best.distanceSquared && !gamut_.shapeOf(i).flat())
@@ -205,7 +208,12 @@ class CmmGamutBoundary::Lookup {
 };
 
 CmmGamutBoundary::Match CmmGamutBoundary::lookUp(const CmmTriple& jab) const {
+    CmmSearchSteps += kStepsAroundSearch;
     return Lookup(*this, jab).run();
+}
+
+size_t CmmGamutBoundary::hueStep(const CmmVector& color) {
+    return CmmToInteger<size_t>(color.hue() * kHues / 360) % kHues;
 }
 
 CmmStagePtr CmmGamutClipStageCreate(CmmGamutBoundaryPtr boundary) {

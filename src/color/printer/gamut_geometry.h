@@ -6,6 +6,8 @@
 #include <cmath>
 #include <vector>
 
+#include "color/core/effort.h"
+
 struct CmmVector {
     double j, a, b;
 
@@ -94,6 +96,7 @@ class CmmExtentTree {
     bool searchBelow(size_t level, size_t first, const Matters& matters, const Visit& visit,
                      size_t& visits) const {
         const std::vector<CmmGamutExtent>& extents = levels_[level];
+        CmmSearchSteps += kBranches;
         for (size_t i = first; i < std::min(first + kBranches, extents.size()); i++) {
             if (!matters(extents[i]))
                 continue;

@@ -168,6 +168,8 @@ CmmStatus CmmPrinterModelNCreate(CmmPrinterModel& model, const CmmWcsDevice& dev
     const std::vector<Subset> subsets = subsetsOf(forward, inks - 1);
     if (subsets.empty())
         return CMM_INVALID;
+    for (const Subset& subset : subsets)
+        model.gamuts.push_back(subset.gamut);
     model.stage = CmmModelStageCreate<3, CMM_MAX_PRINTER_INKS>(
         [=](const CmmTriple& jab) { return CmmPrinterModelNInverse(forward, subsets, jab); }, 3,
         inks);

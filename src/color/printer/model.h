@@ -9,5 +9,6 @@
 struct CmmPrinterModel {
     CmmStagePtr stage;  // from device values to XYZ with a neutral axis, or from 'Jab ' to them
     CmmNeutralAxis axis;
-    CmmGamutBoundaryPtr gamut;  // towards the device, where one boundary serves all colours
+    // Towards the device: one, or with many inks one for each three of them.
+    std::vector<CmmGamutBoundaryPtr> gamuts;
 };

@@ -54,8 +54,10 @@ CmmStatus CmmPrinterStagesAdd(CmmObjectList& pipeline, const CmmWcsDevice& devic
             CmmColorimetricStagesAdd(pipeline, model.axis, intent);
         return CMM_OK;
     }
-    if (gamut && knownInks)
-        *gamut = CmmGamutClipStageCreate(model.gamut);
+    if (!gamut)
+        pipeline.append(CmmGamutDescentStageCreate(model.gamuts));
+    else if (knownInks)
+        *gamut = CmmGamutClipStageCreate(model.gamuts[0]);
     pipeline.append(model.stage);
     if (device.linearization)
         pipeline.append(device.linearization);

@@ -12,9 +12,9 @@ struct CmmWcsDevice;
 // failure. CMM_INVALID for samples from which no model follows, for more than eight inks, and
 // towards a device of fewer than three; CMM_UNSUPPORTED_KIND for a device that is no printer.
 //
-// Towards a printer of three or four inks `gamut` receives its boundary, for a gamut mapping to
-// clip colours with: a stage from J, a, b to J, a, b, with J from 0 to 255 and a, b around 0.
-// Otherwise it stays as it is.
+// `gamut` is for a caller that puts a gamut mapping in front. Towards a printer of three or four
+// inks it receives the boundary to clip colours with: a stage from J, a, b to J, a, b, with J from
+// 0 to 255 and a, b around 0. Without it, colours too light for their chroma are darkened first.
 CmmStatus CmmPrinterStagesAdd(CmmObjectList& pipeline, const CmmWcsDevice& device,
                               CmmDirection direction, uint32_t intent,
                               CmmStagePtr* gamut = nullptr);

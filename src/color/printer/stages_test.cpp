@@ -8,6 +8,7 @@
 #include "color/printer/test_charts.h"
 #include "color/printer/three_inks.h"
 #include "color/transform/curves.h"
+#include "color/transform/sampling.h"
 
 namespace {
 
@@ -148,6 +149,42 @@ TEST_CASE("many inks: overprints mix by coverage, and three inks serve each colo
         if (inks > 4)
             CHECK(printer.match({0, 20, 20, 230})[3] > 200);
     }
+}
+
+TEST_CASE("light, strong colours keep their colour at the cost of lightness, and without a leap") {
+    const auto inksOf = [](const Printer& printer, const CmmTriple& rgb) {
+        CmmTriple xyz;
+        CmmSrgbToXyz(rgb.data(), xyz.data(), nullptr);
+        return printer.separate(CmmJabOf(xyz));
+    };
+    for (const CmmWcsDevice& device : {smallPress(), filterPrinter(CmmDeviceKind::Printer3, 3, 6),
+                                       filterPrinter(CmmDeviceKind::PrinterN, 6, 2)}) {
+        CAPTURE(device.samples.inputs);
+        const Printer printer(device);
+        const Inks yellow = inksOf(printer, {255, 255, 0});
+        CHECK(yellow[2] > 200);
+        CHECK(sumOf(yellow) - yellow[2] < 25);
+        CHECK(sumOf(inksOf(printer, {0, 255, 0})) > 200);
+        CHECK(inksOf(printer, {255, 254, 252}) == Inks{});
+        double leap = 0;
+        for (float v = 255; v > 0; v--) {
+            leap = std::max(leap, deltaE(printer.print(inksOf(printer, {v, v, 255})),
+                                         printer.print(inksOf(printer, {v - 1, v - 1, 255}))));
+        }
+        CHECK((leap < 4 || device.kind == CmmDeviceKind::PrinterN));  // which changes its inks
+    }
+}
+
+TEST_CASE("sampling ends when the searches of all threads have taken their steps") {
+    const auto back = std::make_shared<CmmObjectList>(
+        stagesOf(filterPrinter(CmmDeviceKind::PrinterN, 3, 6), CmmDirection::FromPcs));
+    CmmTablePair pair;
+    REQUIRE(CmmTablePairCreate(pair, 3, 3, 4) == CMM_OK);
+    const uint64_t before = CmmSearchSteps;
+    REQUIRE(CmmTablePairFill(pair, back) == CMM_OK);  // on this thread
+    const uint64_t steps = CmmSearchSteps - before;
+    CHECK(CmmTablePairFill(pair, back, nullptr, true, steps) == CMM_OK);
+    CHECK(CmmTablePairFill(pair, back, nullptr, true, steps - 1) == CMM_BAD_MODEL);
 }
 
 TEST_CASE("printers from which no model follows are refused") {

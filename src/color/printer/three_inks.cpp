@@ -106,9 +106,10 @@ CmmStatus CmmPrinterModel3Create(CmmPrinterModel& model, CmmSampleSet samples,
         CmmWideGamutClip(CmmApply(*forward, inks).data(), xyz.data(), nullptr);
         return CmmJabOf(xyz);
     };
-    model.gamut = std::make_shared<CmmGamutBoundary>(appearance, resolution);
-    model.stage = CmmModelStageCreate<3, 3>([gamut = model.gamut, totalInk](const CmmTriple& jab) {
+    const auto gamut = std::make_shared<const CmmGamutBoundary>(appearance, resolution);
+    model.gamuts = {gamut};
+    model.stage = CmmModelStageCreate<3, 3>([gamut, totalInk](const CmmTriple& jab) {
         return CmmInkLimit(totalInk, gamut->lookUp(jab).device);
     });
-    return model.gamut->volume() > 0 ? CMM_OK : CMM_INVALID;
+    return gamut->volume() > 0 ? CMM_OK : CMM_INVALID;
 }

@@ -4,6 +4,7 @@
 #include "color/transform/sampling.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "color/core/numbers.h"
@@ -74,7 +75,7 @@ void sampleNodes(CmmTablePair& pair, const CmmStage& function, uint32_t first, u
 }  // namespace
 
 CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
-                           const CmmInputRange* input) {
+                           const CmmInputRange* input, bool slow, uint64_t steps) {
     const uint32_t inputs = pair.inputs();
     if (inputs == 1) {
         pair.table8.setCurves(*source);
@@ -92,11 +93,14 @@ CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
     uint32_t nodes = 1;
     for (uint32_t i = 0; i < inputs; i++)
         nodes *= pair.table16.gridPoints;
-    // A grid of three inputs is done before threads are.
-    const uint32_t run = nodes < 65536 ? nodes : 4096;
+    // Through tables, a grid of three inputs is done before threads are.
+    const uint32_t run = slow ? 32 : nodes < 65536 ? nodes : 4096;
+    std::atomic<uint64_t> taken = 0;  // by all threads
     return CmmWorkersShare((nodes + run - 1) / run, [&](uint32_t part) {
-        sampleNodes(pair, sampled, part * run, std::min(nodes - part * run, run));
-        return CMM_OK;
+        const uint64_t before = CmmSearchSteps;
+        if (taken <= steps)
+            sampleNodes(pair, sampled, part * run, std::min(nodes - part * run, run));
+        return (taken += CmmSearchSteps - before) <= steps ? CMM_OK : CMM_BAD_MODEL;
     });
 }
 

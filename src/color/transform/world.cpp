@@ -46,18 +46,7 @@ CmmStatus linkProfiles(CmmLinkState& state, std::span<const CmmProfilePtr> profi
     return CmmWorldProfileInfo(state, *profiles.back());
 }
 
-CmmStatus build(CmmWorld& world, std::span<const CmmProfilePtr> profiles,
-                std::span<const uint32_t> intents, uint32_t flags, const CmmFileReader& files) {
-    if (profiles.empty() || std::count(profiles.begin(), profiles.end(), nullptr) != 0)
-        return CMM_INVALID;
-    CmmLinkState state;
-    state.files = files;
-    state.profileCount = uint32_t(profiles.size());
-    CMM_TRY(linkProfiles(state, profiles, intents, flags));
-    CMM_TRY(CmmWorldDescribe(state));
-    if (!state.pipeline)
-        return CMM_INVALID;
-
+CmmStatus CmmWorldEvaluatorBuild(CmmWorld& world, const CmmLinkState& state, uint32_t flags) {
     world.inputs = state.pipeline->inputs();
     world.outputs = state.pipeline->outputs();
     uint32_t quality = CmmWorldQuality(flags);
@@ -70,7 +59,22 @@ CmmStatus build(CmmWorld& world, std::span<const CmmProfilePtr> profiles,
     const bool restricted =
         !(flags & CMM_FLAG_WHOLE_RANGE) && CmmSpaceChannels(state.inputSpace) <= 3;
     const CmmInputRange range = CmmWorldInputRange(state);
-    CMM_TRY(CmmTablePairFill(world.pair, state.pipeline, restricted ? &range : nullptr));
+    return CmmTablePairFill(world.pair, state.pipeline, restricted ? &range : nullptr, slow);
+}
+
+CmmStatus CmmWorldBuild(CmmWorld& world, std::span<const CmmProfilePtr> profiles,
+                        std::span<const uint32_t> intents, uint32_t flags,
+                        const CmmFileReader& files) {
+    if (profiles.empty() || std::count(profiles.begin(), profiles.end(), nullptr) != 0)
+        return CMM_INVALID;
+    CmmLinkState state;
+    state.files = files;
+    state.profileCount = uint32_t(profiles.size());
+    CMM_TRY(linkProfiles(state, profiles, intents, flags));
+    CMM_TRY(CmmWorldDescribe(state));
+    if (!state.pipeline)
+        return CMM_INVALID;
+    CMM_TRY(CmmWorldEvaluatorBuild(world, state, flags));
     CMM_TRY(describe(world, state, profiles[0]->header));
     if (flags & CMM_FLAG_KEEP_PIPELINE)
         world.pipeline = std::move(state.pipeline);
@@ -85,7 +89,14 @@ CmmStatus CmmWorldCreate(CmmWorldPtr& world, std::span<const CmmProfilePtr> prof
     world.reset();
     return CmmGuard([&] {
         auto made = std::make_shared<CmmWorld>();
-        CMM_TRY(build(*made, profiles, intents, flags, files));
+        const auto build = [&](uint32_t with) {
+            return CmmWorldBuild(*made, profiles, intents, with, files);
+        };
+        CmmStatus status = build(flags);
+        // That models are too slow shows only when they are sampled. The tags may serve instead.
+        if (status == CMM_BAD_MODEL && build(flags & ~CMM_FLAG_WCS) == CMM_OK)
+            status = CMM_OK;
+        CMM_TRY(status);
         world = std::move(made);
         return CMM_OK;
     });

@@ -183,8 +183,6 @@ CmmStatus addPluginModel(CmmLinkState& part, const CmmLinkState& world,
 CmmStatus addGamutStages(CmmLinkState& part, const CmmLinkState& world,
                          const CmmWcsModelSet& models, const CmmStagePtr& gamut, uint32_t intent) {
     const CmmWcsGamutMap& map = models.gamutMap;
-    if (!map.procedure && !map.profile)
-        return CMM_OK;
     CMM_TRY(CmmSpaceConvert(part, map.space));
     if (map.procedure)
         return addPluginModel(part, world, models, gamut);
@@ -197,8 +195,11 @@ CmmStatus addOutputStages(CmmLinkState& part, const CmmLinkState& world,
     // The last stages come first: the gamut mapping needs the boundary of the printer.
     CmmObjectList device;
     CmmStagePtr gamut;
-    CMM_TRY(addDevice(device, models.device, CmmDirection::FromPcs, intent, &gamut));
-    CMM_TRY(addGamutStages(part, world, models, gamut, intent));
+    const bool mapped = models.gamutMap.procedure || models.gamutMap.profile;
+    CMM_TRY(
+        addDevice(device, models.device, CmmDirection::FromPcs, intent, mapped ? &gamut : nullptr));
+    if (mapped)
+        CMM_TRY(addGamutStages(part, world, models, gamut, intent));
     if (models.appearance) {
         CMM_TRY(CmmSpaceConvert(part, kJab));
         part.pipeline->append(CmmCam02InverseCreate(*models.appearance));

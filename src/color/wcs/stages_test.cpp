@@ -126,6 +126,30 @@ TEST_CASE("a gamut mapping may clip to the printer, and knows its paper") {
           3);
 }
 
+TEST_CASE("a gamut mapping finds the surface of a real printer's gamut") {
+    const auto times = [](const std::string& factor) {
+        return functor("Multiply", "", functor("Split", dims(1, 1)) + values(1, factor));
+    };
+    // The boundary counts lightness up to 255, the model up to 100. With half the chroma, the
+    // printer has nothing left to clip by itself.
+    const std::string nodes = element("Parallel", times("2.55") + times("1") + times("1")) +
+                              functor("ClipToGamut", dims(3, 3)) +
+                              element("Parallel", times("0.392157") + times("0.5") + times("0.5"));
+    const CmmProfilePtr jab = spaceProfile(CmmSignature("Jab "));
+    const CmmProfilePtr printer =
+        withDocuments(*emptyProfile(CmmSignature("prtr"), CmmSignature("CMYK"), kLab),
+                      {cmykDocument(offsetPress().samples), "", inlineMapping(nodes, "Jab")});
+    const CmmWorldPtr there = makeWorld({jab, printer}, 0, kModels);
+    const CmmWorldPtr back = makeWorld({printer, jab}, 0, kModels);
+    // Magenta with yellow lies on the surface, and four fifths of its chroma within.
+    const Values red = convert(*back, {0, 130, 100, 0});
+    const auto withChroma = [&](float share) {
+        return Values{red[0], 128 + (red[1] - 128) * share, 128 + (red[2] - 128) * share};
+    };
+    CHECK(largestGap(convert(*back, convert(*there, withChroma(0.8f))), withChroma(0.4f)) < 2);
+    CHECK(largestGap(convert(*back, convert(*there, withChroma(2))), withChroma(0.5f)) < 2);
+}
+
 TEST_CASE("a gamut mapping may stand in a file, which leads to no other") {
     const auto halving = emptyProfile(CmmSignature("abst"), kLab, kLab);
     Bytes table = Bytes().u32({CmmSignature("mAB "), 0}).u8({3, 3, 0, 0}).u32({0, 32, 0, 0, 0});
