@@ -112,7 +112,7 @@ CmmStatus CmmPlanarBufferCreate(CmmPixelBuffer& buffer, std::span<const uint32_t
     made.sampleBytes = 1;
     uint64_t channels = 0, imageRowBytes = 0;
     for (size_t p = 0; p < channelCounts.size(); p++) {
-        CmmPlane plane;
+        CmmPlaneRecord plane;
         plane.channels = channelCounts[p];
         plane.rowBytes = rowBytes[p];
         plane.bitsPerPixel = planeDepth(uint64_t(rowBytes[p]) * 8 / width);
@@ -145,7 +145,7 @@ CmmStatus CmmPlanarBufferCreate(CmmPixelBuffer& buffer, std::span<const uint32_t
     made.storage = std::make_shared<uint8_t[]>(bytes);
     made.storageRows = height;
     uint8_t* next = made.storage.get();
-    for (CmmPlane& plane : made.planes) {
+    for (CmmPlaneRecord& plane : made.planes) {
         plane.data = next;
         next += uint64_t(plane.rowBytes) * height;
     }
@@ -158,7 +158,7 @@ CmmPixelBuffer CmmPixelBufferClone(const CmmPixelBuffer& buffer) {
     if (!buffer.storage)
         return copy;
     uint64_t bytes = 0;
-    for (const CmmPlane& plane : buffer.planes)
+    for (const CmmPlaneRecord& plane : buffer.planes)
         bytes += uint64_t(plane.rowBytes) * buffer.storageRows;
     if (!buffer.packed())
         bytes = uint64_t(buffer.rowBytes()) * buffer.storageRows;
@@ -169,7 +169,7 @@ CmmPixelBuffer CmmPixelBufferClone(const CmmPixelBuffer& buffer) {
         return old ? copy.storage.get() + (old - buffer.storage.get()) : nullptr;
     };
     copy.data = moved(buffer.data);
-    for (CmmPlane& plane : copy.planes)
+    for (CmmPlaneRecord& plane : copy.planes)
         plane.data = moved(plane.data);
     return copy;
 }
@@ -191,7 +191,7 @@ CmmStatus CmmPixelBufferSetData(CmmPixelBuffer& buffer, uint32_t height, const v
     const uint8_t* from = static_cast<const uint8_t*>(data);
     if (!buffer.packed())
         std::memcpy(buffer.data, from, uint64_t(buffer.rowBytes()) * height);
-    for (const CmmPlane& plane : buffer.planes) {
+    for (const CmmPlaneRecord& plane : buffer.planes) {
         std::memcpy(plane.data, from, uint64_t(plane.rowBytes) * height);
         from += uint64_t(plane.rowBytes) * height;
     }
@@ -208,7 +208,7 @@ CmmDigest CmmPixelBufferDigest(const CmmPixelBuffer& buffer) {
     add(buffer.pixelStep);
     add(uint64_t(buffer.rowStep));
     add(buffer.planes.size());
-    for (const CmmPlane& plane : buffer.planes) {
+    for (const CmmPlaneRecord& plane : buffer.planes) {
         add(plane.channels);
         add(plane.rowBytes);
         add(plane.bitsPerPixel);
@@ -251,7 +251,7 @@ struct Field {
     uint32_t shift;
 };
 
-Field fieldOf(const CmmPlane& plane, uint32_t c, uint32_t sampleBits) {
+Field fieldOf(const CmmPlaneRecord& plane, uint32_t c, uint32_t sampleBits) {
     const int32_t width = plane.bitWidths[c];
     const uint32_t size = uint32_t(std::abs(width));
     const uint32_t bits = std::min(size, sampleBits);
@@ -263,7 +263,7 @@ Field fieldOf(const CmmPlane& plane, uint32_t c, uint32_t sampleBits) {
 template <class Sample>
 void unpackRow(const CmmPixelBuffer& buffer, uint32_t y, Sample* samples) {
     uint32_t channel = 0;
-    for (const CmmPlane& plane : buffer.planes) {
+    for (const CmmPlaneRecord& plane : buffer.planes) {
         const uint8_t* row = plane.data + uint64_t(plane.rowBytes) * y;
         for (uint32_t c = 0; c < plane.channels; c++, channel++) {
             const Field field = fieldOf(plane, c, 8 * sizeof(Sample));
@@ -281,7 +281,7 @@ void unpackRow(const CmmPixelBuffer& buffer, uint32_t y, Sample* samples) {
 template <class Sample>
 void packRow(const CmmPixelBuffer& buffer, uint32_t y, const Sample* samples) {
     uint32_t channel = 0;
-    for (const CmmPlane& plane : buffer.planes) {
+    for (const CmmPlaneRecord& plane : buffer.planes) {
         uint8_t* row = plane.data + uint64_t(plane.rowBytes) * y;
         for (uint32_t c = 0; c < plane.channels; c++, channel++) {
             const Field field = fieldOf(plane, c, 8 * sizeof(Sample));

@@ -11,7 +11,7 @@
 #include "color/core/stream.h"
 
 // One plane of a packed image: some of the channels as bit fields, first bit highest.
-struct CmmPlane {
+struct CmmPlaneRecord {
     uint32_t channels = 0;
     uint32_t rowBytes = 0;
     uint32_t bitsPerPixel = 0;
@@ -39,7 +39,7 @@ struct CmmPixelBuffer {
     int64_t rowStep = 0;
     uint8_t* data = nullptr;                                 // first sample of the first row
     std::array<int32_t, CMM_MAX_CHANNELS> channelOffsets{};  // always filled
-    std::vector<CmmPlane> planes;
+    std::vector<CmmPlaneRecord> planes;
     std::shared_ptr<uint8_t[]> storage;  // pixels of its own, when it has some
     uint32_t storageRows = 0;
 

@@ -74,13 +74,13 @@ void CmmObjectList::evaluate(uint32_t flags, std::span<const float> in,
     if (elements_.empty())
         CmmCopyValues(in, out);
     else if (parallel_)
-        evaluateParallel(flags, in, out);
+        CmmListEvaluateParallel(flags, in, out);
     else
-        evaluateSerial(flags, in, out);
+        CmmListEvaluateSerial(flags, in, out);
 }
 
-void CmmObjectList::evaluateSerial(uint32_t flags, std::span<const float> in,
-                                   std::span<float> out) const {
+void CmmObjectList::CmmListEvaluateSerial(uint32_t flags, std::span<const float> in,
+                                          std::span<float> out) const {
     // How many values travel after an element that takes some of `held`.
     const auto after = [](const CmmStage& element, size_t held) {
         const size_t surplus = held > element.inputs() ? held - element.inputs() : 0;
@@ -105,8 +105,8 @@ void CmmObjectList::evaluateSerial(uint32_t flags, std::span<const float> in,
     CmmCopyValues(from.first(held), out);
 }
 
-void CmmObjectList::evaluateParallel(uint32_t flags, std::span<const float> in,
-                                     std::span<float> out) const {
+void CmmObjectList::CmmListEvaluateParallel(uint32_t flags, std::span<const float> in,
+                                            std::span<float> out) const {
     for (const CmmStagePtr& element : elements_) {
         const size_t inputs = std::min<size_t>(in.size(), element->inputs());
         const size_t outputs = std::min<size_t>(out.size(), element->outputs());

@@ -72,8 +72,10 @@ class CmmObjectList final : public CmmStage {
     void evaluate(uint32_t flags, std::span<const float> in, std::span<float> out) const override;
 
   private:
-    void evaluateSerial(uint32_t flags, std::span<const float> in, std::span<float> out) const;
-    void evaluateParallel(uint32_t flags, std::span<const float> in, std::span<float> out) const;
+    void CmmListEvaluateSerial(uint32_t flags, std::span<const float> in,
+                               std::span<float> out) const;
+    void CmmListEvaluateParallel(uint32_t flags, std::span<const float> in,
+                                 std::span<float> out) const;
 
     std::vector<CmmStagePtr> elements_;
     bool parallel_;

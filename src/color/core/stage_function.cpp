@@ -50,7 +50,7 @@ class FunctionStage final : public CmmStage {
     CmmSpanFunction function_;
 };
 
-void repeat(std::span<const float> in, std::span<float> out) {
+void CmmRepeatEvaluate(std::span<const float> in, std::span<float> out) {
     for (size_t i = 0; i < out.size(); i++)
         out[i] = in.empty() ? 0.0f : in[i % in.size()];
 }
@@ -67,5 +67,5 @@ CmmStagePtr CmmFunctionStageCreate(uint32_t inputs, uint32_t outputs, CmmSpanFun
 }
 
 CmmStagePtr CmmDataBufferCreate(uint32_t inputs, uint32_t outputs) {
-    return CmmFunctionStageCreate(inputs, outputs, repeat);
+    return CmmFunctionStageCreate(inputs, outputs, CmmRepeatEvaluate);
 }

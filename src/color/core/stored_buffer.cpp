@@ -100,7 +100,7 @@ CmmStatus readInterleaved(CmmPixelBuffer& buffer, const Header& header,
                                size_t(header.rowStep) * header.height);
 }
 
-CmmStatus takeFields(CmmPlane& plane, const PlaneBlock& block, uint32_t width) {
+CmmStatus takeFields(CmmPlaneRecord& plane, const PlaneBlock& block, uint32_t width) {
     plane.bitsPerPixel = block.bitsPerPixel;
     if (uint64_t(block.bitsPerPixel) * width > uint64_t(block.rowBytes) * 8)
         return CMM_INVALID;
@@ -132,7 +132,7 @@ CmmStatus readPlanes(CmmPixelBuffer& buffer, const Header& header,
     if (buffer.sampleBytes != header.sampleBytes)
         return CMM_INVALID;
     for (size_t p = 0; p < blocks.size(); p++) {
-        CmmPlane& plane = buffer.planes[p];
+        CmmPlaneRecord& plane = buffer.planes[p];
         CMM_TRY(takeFields(plane, blocks[p], header.width));
         CMM_TRY(stream.readAll(plane.data, size_t(plane.rowBytes) * header.height));
     }
@@ -156,7 +156,7 @@ CmmStatus CmmPixelBufferWrite(const CmmPixelBuffer& buffer, CmmStream& stream) {
     if (!buffer.packed() && !buffer.data && buffer.height != 0)
         return CMM_INVALID;
     std::vector<PlaneBlock> blocks;
-    for (const CmmPlane& plane : buffer.planes) {
+    for (const CmmPlaneRecord& plane : buffer.planes) {
         PlaneBlock block{plane.channels, plane.rowBytes, plane.bitsPerPixel};
         if (!store(plane.bitOffsets, block.bitOffsets) || !store(plane.bitWidths, block.bitWidths))
             return CMM_UNSUPPORTED;
@@ -169,7 +169,7 @@ CmmStatus CmmPixelBufferWrite(const CmmPixelBuffer& buffer, CmmStream& stream) {
     CMM_TRY(header.forEachField(write));
     for (PlaneBlock& block : blocks)
         CMM_TRY(block.forEachField(write));
-    for (const CmmPlane& plane : buffer.planes)
+    for (const CmmPlaneRecord& plane : buffer.planes)
         CMM_TRY(stream.writeAll(plane.data, size_t(plane.rowBytes) * buffer.height));
     return buffer.packed() ? CMM_OK : writeRows(buffer, stream);
 }

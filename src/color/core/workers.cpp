@@ -79,7 +79,7 @@ bool splits(const CmmPixelBuffer& source, const CmmPixelBuffer& destination) {
 
 }  // namespace
 
-struct CmmContext::Pool {
+struct CmmWorkerPool {
     std::mutex mutex;
     std::condition_variable wake, done;
     std::vector<std::thread> threads;
@@ -89,20 +89,20 @@ struct CmmContext::Pool {
     bool quit = false;
 
     // False, with no thread left, when one cannot be started.
-    bool start(uint32_t count) {
+    bool CmmWorkersStart(uint32_t count) {
         try {
             threads.reserve(count);
             for (uint32_t i = 0; i < count; i++)
-                threads.emplace_back([this] { run(); });
+                threads.emplace_back([this] { CmmWorkerMain(); });
             return true;
         } catch (const std::system_error&) {
         } catch (const std::bad_alloc&) {
         }
-        stop();
+        CmmWorkersStop();
         return false;
     }
 
-    void stop() {
+    void CmmWorkersStop() {
         {
             const std::lock_guard lock(mutex);
             quit = true;
@@ -113,7 +113,7 @@ struct CmmContext::Pool {
         threads.clear();
     }
 
-    void run() {
+    void CmmWorkerMain() {
         uint64_t seen = 0;
         std::unique_lock lock(mutex);
         for (;;) {
@@ -151,7 +151,7 @@ CmmContext::CmmContext(uint32_t workers) : workers_(std::clamp(workers, 1u, CMM_
 
 CmmContext::~CmmContext() {
     if (pool_)
-        pool_->stop();
+        pool_->CmmWorkersStop();
 }
 
 CmmStatus CmmWorkersRun(CmmContext& context, const CmmTransform& transform,
@@ -159,8 +159,8 @@ CmmStatus CmmWorkersRun(CmmContext& context, const CmmTransform& transform,
     return CmmGuard([&] {
         if (context.workers_ > 1 && splits(source, destination)) {
             if (!context.pool_) {
-                auto pool = std::make_unique<CmmContext::Pool>();
-                if (pool->start(context.workers_ - 1))
+                auto pool = std::make_unique<CmmWorkerPool>();
+                if (pool->CmmWorkersStart(context.workers_ - 1))
                     context.pool_ = std::move(pool);
                 else
                     context.workers_ = 1;
@@ -183,13 +183,13 @@ CmmStatus CmmWorkersRun(CmmContext& context, const CmmTransform& transform,
 
 CmmStatus CmmWorkersShare(uint32_t parts, const std::function<CmmStatus(uint32_t part)>& work) {
     return CmmGuard([&] {
-        CmmContext::Pool pool;
+        CmmWorkerPool pool;
         // Without threads the caller's does it all.
         const uint32_t threads = std::min({parts, CmmCoreCount(), CMM_MAX_WORKERS});
         if (threads > 1)
-            (void)pool.start(threads - 1);
+            (void)pool.CmmWorkersStart(threads - 1);
         const CmmStatus status = pool.run(parts, work);
-        pool.stop();
+        pool.CmmWorkersStop();
         return status;
     });
 }

@@ -24,6 +24,8 @@ constexpr uint32_t CMM_MAX_WORKERS = 8;
 // Smaller images are not worth the hand-over.
 constexpr uint64_t CMM_SPLIT_PIXELS = 51200;
 
+struct CmmWorkerPool;
+
 // One caller thread at a time. The workers start with the first image that is split and end with
 // the context.
 class CmmContext {
@@ -39,10 +41,8 @@ class CmmContext {
   private:
     friend CmmStatus CmmWorkersRun(CmmContext&, const CmmTransform&, const CmmPixelBuffer&,
                                    const CmmPixelBuffer&);
-    friend CmmStatus CmmWorkersShare(uint32_t, const std::function<CmmStatus(uint32_t)>&);
-    struct Pool;
     uint32_t workers_;
-    std::unique_ptr<Pool> pool_;
+    std::unique_ptr<CmmWorkerPool> pool_;
 };
 
 // Applies a transform to an image, in horizontal bands on all workers when the image is large and

@@ -50,7 +50,7 @@ CmmFunctorNode sideBySide(std::span<const CmmFunctorNode> children, bool shared)
         });
 }
 
-void evaluateSerial(std::span<const CmmFunctorNode> nodes, size_t width, In in, Out out) {
+void CmmListEvaluateSerial(std::span<const CmmFunctorNode> nodes, size_t width, In in, Out out) {
     // The width is counted from no inputs on; those that no node takes come on top of it.
     size_t held = std::min(width, in.size());
     CmmScratch first(width + held), second(width + held);
@@ -97,7 +97,7 @@ CmmFunctorNode CmmNodeSerial(std::span<const CmmFunctorNode> children) {
     }
     return makeNode(needed, left, work + uint64_t(width) * children.size(),
                     [width, nodes = std::vector(children.begin(), children.end())](In in, Out out) {
-                        evaluateSerial(nodes, width, in, out);
+                        CmmListEvaluateSerial(nodes, width, in, out);
                     });
 }
 

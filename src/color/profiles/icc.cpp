@@ -45,7 +45,7 @@ CmmTagEntry& addEntry(CmmProfile& profile, uint32_t signature) {
     return profile.tags.emplace_back(CmmTagEntry{signature, 0, 0});
 }
 
-void removeTag(CmmProfile& profile, CmmTagEntry* tag) {
+void CmmProfileTagDelete(CmmProfile& profile, CmmTagEntry* tag) {
     dropData(profile, *tag);
     const uint64_t start = profile.dataStart();
     profile.tags.erase(profile.tags.begin() + (tag - profile.tags.data()));
@@ -80,7 +80,7 @@ CmmStatus CmmProfileTagSet(CmmProfile& profile, uint32_t signature, std::span<co
     CmmTagEntry* tag = find(profile, signature);
     if (data.empty()) {
         if (tag)
-            removeTag(profile, tag);
+            CmmProfileTagDelete(profile, tag);
     } else {
         if (profile.size() + padded(data.size()) + 16 > UINT32_MAX)
             return CMM_OUT_OF_MEMORY;

@@ -33,22 +33,19 @@ void addXyzStage(CmmObjectList& pipeline, CmmStageFunction function,
     pipeline.append(CmmParamStageCreate(function, 3, 3, xyz.data(), sizeof xyz));
 }
 
-void grayToXyz(const float* in, float* out, const void*) {
+// The parameter of these two is the signature of the PCS.
+bool isXyz(const void* pcs) {
+    return *static_cast<const uint32_t*>(pcs) == CmmSignature("XYZ ");
+}
+
+void CmmGrayToPcs(const float* in, float* out, const void* pcs) {
+    const std::array<float, 3> lab = {in[0], 128.0f, 128.0f};
     for (size_t c = 0; c < 3; c++)
-        out[c] = in[0] * CMM_D50[c] / 255.0f;
+        out[c] = isXyz(pcs) ? in[0] * CMM_D50[c] / 255.0f : lab[c];
 }
 
-void grayToLightness(const float* in, float* out, const void*) {
-    out[0] = in[0];
-    out[1] = out[2] = 128.0f;
-}
-
-void xyzToGray(const float* in, float* out, const void*) {
-    out[0] = in[1] * 255.0f / 127.5f;
-}
-
-void lightnessToGray(const float* in, float* out, const void*) {
-    out[0] = in[0];
+void CmmPcsToGray(const float* in, float* out, const void* pcs) {
+    out[0] = isXyz(pcs) ? in[1] * 255.0f / 127.5f : in[0];
 }
 
 }  // namespace
@@ -135,11 +132,9 @@ void CmmPerceptualBlackAdd(CmmObjectList& pipeline, bool toVersion4) {
 }
 
 void CmmGrayInputAdd(CmmObjectList& pipeline, uint32_t pcs) {
-    pipeline.append(
-        CmmParamStageCreate(pcs == CmmSignature("XYZ ") ? grayToXyz : grayToLightness, 1, 3));
+    pipeline.append(CmmParamStageCreate(CmmGrayToPcs, 1, 3, &pcs, sizeof pcs));
 }
 
 void CmmGrayOutputAdd(CmmObjectList& pipeline, uint32_t pcs) {
-    pipeline.append(
-        CmmParamStageCreate(pcs == CmmSignature("XYZ ") ? xyzToGray : lightnessToGray, 3, 1));
+    pipeline.append(CmmParamStageCreate(CmmPcsToGray, 3, 1, &pcs, sizeof pcs));
 }

@@ -68,25 +68,28 @@ class KPreserveStage final : public PreservingStage {
     void correct(std::span<float> colorants, std::span<const float> source) const override {
         Inks inks;
         std::copy_n(colorants.begin(), inks.size(), inks.begin());
-        const float lightness = colorOf(*model_, inks)[0];
-        if (source_ == CmmKSource::Cmyk) {
-            if (source[0] + source[1] + source[2] >= 1.0f)
-                return;
-            inks = {0, 0, 0, blackFor(lightness, {}, 0.0f)};
-        } else if (!correctNeutral(inks, lightness, source)) {
-            return;
-        }
+        if (source_ == CmmKSource::Cmyk)
+            CmmKPreserveCmyk(inks, source);
+        else
+            CmmKPreserveLab(inks, source);
         std::copy(inks.begin(), inks.end(), colorants.begin());
     }
 
   private:
+    // What was black ink alone stays so.
+    void CmmKPreserveCmyk(Inks& inks, std::span<const float> cmyk) const {
+        if (cmyk[0] + cmyk[1] + cmyk[2] < 1.0f)
+            inks = {0, 0, 0, blackFor(colorOf(*model_, inks)[0], {}, 0.0f)};
+    }
+
     // Greys lose their coloured inks, all of them up to a small chroma.
-    bool correctNeutral(Inks& inks, float lightness, std::span<const float> lab) const {
+    void CmmKPreserveLab(Inks& inks, std::span<const float> lab) const {
         constexpr float kFullUpTo = 3.0f, kNoneFrom = 30.0f;
         const float chroma = std::hypot(lab[1] - 128.0f, lab[2] - 128.0f);
         const float narrowing = lab[0] / 255.0f * 20.0f;  // light colours show a cast sooner
         if (!(chroma < kNoneFrom - narrowing))
-            return false;
+            return;
+        const float lightness = colorOf(*model_, inks)[0];
         const float rest = chroma - kFullUpTo;
         const float share = rest > 0.0f ? rest / (kNoneFrom - kFullUpTo - narrowing) : 0.0f;
         for (size_t c = 0; c < 3; c++)
@@ -97,7 +100,6 @@ class KPreserveStage final : public PreservingStage {
             inks[3] = 0.0f;
         else
             inks[3] = blackFor(lightness, inks, inks[3]);
-        return true;
     }
 
     // The black between `least` and 255 that brings the inks to a lightness.

@@ -87,12 +87,12 @@ CmmStatus CmmCurveRead(CmmStagePtr& stage, CmmMemStream& stream, CmmDirection di
 
 namespace {
 
-void labToLegacy16(const float* in, float* out, const void*) {
+void CmmLabToLegacy16(const float* in, float* out, const void*) {
     for (int c = 0; c < 3; c++)
         out[c] = in[c] * (65280.0f / 65535.0f);
 }
 
-void labFromLegacy16(const float* in, float* out, const void*) {
+void CmmLabFromLegacy16(const float* in, float* out, const void*) {
     for (int c = 0; c < 3; c++)
         out[c] = in[c] * (65535.0f / 65280.0f);
 }
@@ -271,7 +271,7 @@ CmmStatus CmmLutStagesAdd(CmmObjectList& pipeline, const CmmProfile& profile,
         return CMM_INVALID;
 
     if (bits16 && from == CmmSignature("Lab "))
-        reader.stages.push_back(CmmParamStageCreate(labToLegacy16, 3, 3));
+        reader.stages.push_back(CmmParamStageCreate(CmmLabToLegacy16, 3, 3));
     if (bits16)
         CMM_TRY(reader.readFixedOrder<uint16_t>());
     else if (type == CmmSignature("mft1"))
@@ -279,7 +279,7 @@ CmmStatus CmmLutStagesAdd(CmmObjectList& pipeline, const CmmProfile& profile,
     else
         CMM_TRY(reader.readByOffsets(toPcs));
     if (bits16 && to == CmmSignature("Lab "))
-        reader.stages.push_back(CmmParamStageCreate(labFromLegacy16, 3, 3));
+        reader.stages.push_back(CmmParamStageCreate(CmmLabFromLegacy16, 3, 3));
     pipeline.append(reader.stages);
     return CMM_OK;
 }

@@ -35,7 +35,7 @@ constexpr uint32_t CmmWorldQuality(uint32_t flags) {
     return flags >> 12 & 7;
 }
 
-struct CmmTagData {
+struct CmmTagRecord {
     uint32_t signature = 0;
     std::vector<uint8_t> data;
 };
@@ -65,5 +65,5 @@ struct CmmLinkState {
     CmmListPtr pipeline;     // null before the first link
     bool hasModels = false;  // some of its stages are WCS models, which are slow
     std::vector<CmmProfileNote> notes;
-    std::vector<CmmTagData> tags;  // the world's own: 'pseq', 'desc', 'cprt'
+    std::vector<CmmTagRecord> tags;  // the world's own: 'pseq', 'desc', 'cprt'
 };

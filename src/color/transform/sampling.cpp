@@ -23,7 +23,7 @@ struct Range {
     bool linearLight;
 };
 
-void spreadOverRange(const float* in, float* out, const void* parameters) {
+void CmmRangeStageEval(const float* in, float* out, const void* parameters) {
     const Range& range = *static_cast<const Range*>(parameters);
     for (uint32_t c = 0; c < range.channels; c++) {
         const float x = range.linearLight ? in[c] * in[c] / 255.0f : in[c];
@@ -32,7 +32,7 @@ void spreadOverRange(const float* in, float* out, const void* parameters) {
 }
 
 // Sets the part of the input that the kernels stretch, and says in floats exactly what it is.
-Range setDomain(CmmTablePair& pair, const CmmInputRange& input) {
+Range CmmRangeRecordBuild(CmmTablePair& pair, const CmmInputRange& input) {
     Range range{{}, {}, pair.inputs(), input.linearLight};
     for (uint32_t c = 0; c < range.channels; c++) {
         // Under the root a single code too many at the low end would be a third of a cell.
@@ -84,9 +84,9 @@ CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
     }
     CmmObjectList sampled;
     if (input && inputs <= 3) {
-        const Range range = setDomain(pair, *input);
-        sampled.append(CmmParamStageCreate(spreadOverRange, range.channels, range.channels, &range,
-                                           sizeof range));
+        const Range range = CmmRangeRecordBuild(pair, *input);
+        sampled.append(CmmParamStageCreate(CmmRangeStageEval, range.channels, range.channels,
+                                           &range, sizeof range));
     }
     sampled.append(source);
 

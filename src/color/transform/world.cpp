@@ -24,7 +24,7 @@ CmmStatus describe(CmmWorld& world, const CmmLinkState& state, const CmmIccHeade
     header.intent = state.intent;
     header.illuminant = first.illuminant;
     header.creator = CmmSignature("KEL ");
-    for (const CmmTagData& tag : state.tags)
+    for (const CmmTagRecord& tag : state.tags)
         CMM_TRY(CmmProfileTagSet(world.link, tag.signature, tag.data));
     return CMM_OK;
 }
