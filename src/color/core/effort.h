@@ -11,4 +11,4 @@ inline thread_local uint64_t CmmSearchSteps = 0;
 constexpr uint64_t CMM_STEP_NANOSECONDS = 12;  // roughly
 
 // For all colours of a world together: half a minute of one core.
-constexpr uint64_t CMM_MAX_SEARCH_STEPS = 2'500'000'000;
+constexpr uint64_t CMM_MAX_SEARCH_STEPS = 2'000'000'000;
