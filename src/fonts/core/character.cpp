@@ -21,7 +21,7 @@ std::uint16_t fzenCharPrepare(FzenContext& context, std::uint32_t code, FzenGlyp
 }
 
 // Makes the glyph of the prepared character.
-std::uint16_t fzenGlyphMake(FzenContext& context, FzenGlyphWork& work) {
+std::uint16_t fzenGlyphPrepare(FzenContext& context, FzenGlyphWork& work) {
     FzenFont& font = *work.font;
     if (font.tech->technology == fzenPostScript &&
         fzenOutputKind(context.selected) == fzenKindOutline)
@@ -74,7 +74,7 @@ std::uint16_t findContourSense(FzenContext& context, std::uint32_t code) {
     FzenGlyphWork work{};
     std::uint16_t error = fzenCharPrepare(context, code, work);
     if (!error)
-        error = fzenGlyphMake(context, work);
+        error = fzenGlyphPrepare(context, work);
     if (!error)
         error = fzenScanSense(context, work);
     context.selected = selected;
@@ -95,6 +95,15 @@ std::uint16_t takeContourSense(FzenContext& context, std::uint32_t code, FzenGly
     return error;
 }
 
+// The sink with the two emboldening filters in front of it, when the request wants them.
+FzenOutlineSink fzenSinkLayers(const FzenFontRequest& request, const FzenBoldVectors& vectors,
+                               FzenBoldFilter (&filters)[2], const FzenOutlineSink& sink) {
+    if (request.outlineParam == 0)
+        return sink;
+    return fzenBoldSink(filters[0], vectors.horizontal,
+                        fzenBoldSink(filters[1], vectors.vertical, sink));
+}
+
 std::uint16_t makeByKind(FzenContext& context, std::uint32_t code, FzenGlyphWork& work,
                          FzenChar*& character) {
     const std::uint16_t kind = fzenOutputKind(context.selected);
@@ -111,7 +120,7 @@ std::uint16_t makeByKind(FzenContext& context, std::uint32_t code, FzenGlyphWork
     if (!error && (context.selected.flags & fzenFlagContourSense))
         error = takeContourSense(context, code, work);
     if (!error)
-        error = fzenGlyphMake(context, work);
+        error = fzenGlyphPrepare(context, work);
     if (error == fzenErrorBlank || (!error && context.glyph.contours == 0))
         return fzenBlankChar(context, work, character);
     if (error)
@@ -131,6 +140,8 @@ std::uint16_t fzenCharMake(FzenContext& context, std::uint32_t code, std::uint16
     const std::uint16_t result = makeByKind(context, code, work, character);
     if (result != fzenOk && result != fzenErrorBlank)
         fzenRelease(context, character);
+    else
+        context.substitution.code = fzenNoSubstitution;
     // Most characters need little; what a large one took goes back.
     fzenBuffersTrim(context, 8192);
     return result;
@@ -139,12 +150,8 @@ std::uint16_t fzenCharMake(FzenContext& context, std::uint32_t code, std::uint16
 std::uint16_t fzenOutlineRun(FzenContext& context, const FzenGlyphWork& work,
                              const FzenOutlineSink& sink, std::int32_t xOffset,
                              std::int32_t yOffset) {
-    FzenOutlineSink first = sink;
-    FzenBoldFilter vertical, horizontal;
-    if (context.selected.outlineParam) {
-        first = fzenBoldSink(vertical, work.bold.vertical, first);
-        first = fzenBoldSink(horizontal, work.bold.horizontal, first);
-    }
+    FzenBoldFilter bold[2];
+    FzenOutlineSink first = fzenSinkLayers(context.selected, work.bold, bold, sink);
     FzenSenseFilter sense;
     if (work.sense)
         first = fzenSenseSink(sense, *work.sense, first);

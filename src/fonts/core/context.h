@@ -2,12 +2,14 @@
 
 #include <cstdint>
 
+#include "fonts/core/collections.h"
 #include "fonts/core/font.h"
 #include "fonts/core/glyph.h"
 #include "fonts/core/memory.h"
 #include "fonts/core/request.h"
 #include "fonts/core/sizing.h"
 
+struct FzenOwnFontSet;
 struct FzenPsState;
 struct FzenTtState;
 
@@ -25,12 +27,18 @@ struct FzenSymbols {
 // operation. One thread at a time uses a context; contexts share nothing.
 struct FzenContext {
     // Configuration, set by the caller between fzenInit and fzenEnter.
-    std::uint16_t rowAlignBits;    // bitmap rows are padded to this: 8, 16, 24 or 32
-    std::uint16_t largeCharLimit;  // larger characters do not stay in the cache
-    const std::uint8_t* fontDirectory;
+    std::uint16_t rowAlignBits;         // bitmap rows are padded to this: 8, 16, 24 or 32
+    std::uint16_t largeCharLimit;       // larger characters do not stay in the cache
+    const std::uint8_t* fontDirectory;  // own/directory_format.h; may be null
+    std::uint64_t fontDirectorySize;    // with the data of its fonts
+    const FzenOwnFontSet* fontSet;      // the numbers of its special fonts; may be null
     const std::uint8_t* symbolSetTables[3];
     std::uint32_t options;           // 0
     std::uint32_t substitutionCode;  // the code of requests with fzenFlagGlyphCodes
+    // The character of a font whose header says that it holds bitmaps; the caller prepares it.
+    FzenChar* presetBlock;
+    FzenCocSubstitution substitution;
+    FzenCollections collections;
 
     std::uint16_t stateFlags;  // FzenStateFlags
     const FzenTechTable* technologies[4];
@@ -41,12 +49,15 @@ struct FzenContext {
     FzenInstance* instance;
     FzenFont* font;
     FzenSymbols symbols;
+    FzenFallback fallback;
+    bool presetMode;  // characters are `presetBlock`
 
     // The size that is set up, the request and the font it was set up for.
     FzenSize size;
     FzenFontRequest sizedRequest;
     const FzenFont* sizedFont;
     bool sizedQuarterTurn;
+    std::uint8_t sizedSymmetry;
 
     // The character being made.
     FzenGlyph glyph;

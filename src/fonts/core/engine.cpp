@@ -9,13 +9,19 @@
 
 namespace {
 
-bool isKnownTechnology(const FzenContext& context, const FzenFontRequest& request) {
-    return context.technologies[(request.typeBits & fzenTypeTechnology) >> 12];
-}
+// Where a font header has its fields.
+enum FzenFontHeader {
+    headerFormat = 2,
+    headerFontType = 3,
+    headerName = 4,
+    headerSymbolSet = 14,
+    headerFontNumber = 44,
+    headerDataKind = 70,
+};
 
 bool hasModuleName(const std::uint8_t* header) {
     static constexpr char name[] = "EXTERNAL FONT MODULE";
-    return std::memcmp(header + 4, name, sizeof name) == 0;
+    return std::memcmp(header + headerName, name, sizeof name) == 0;
 }
 
 // What a font header in memory says about its codes.
@@ -24,27 +30,31 @@ struct HeaderCodes {
     std::uint16_t symbolSet = 0;
 };
 
-// Reads a font header: byte 2 format, 3 font type, 4 name, 14 symbol set, 44 font number, 70 kind
-// of data.
+bool holdsBitmaps(const std::uint8_t* header, std::uint32_t flags) {
+    const int format = header[headerFormat];
+    if (flags & fzenFlagHeaderKind)
+        return header[headerDataKind] != 1;
+    return format == 0 || format == 20 || (format == 16 && header[headerDataKind] == 254);
+}
+
+// The headers of directory fonts are little-endian.
 std::uint16_t readHeader(FzenContext& context, FzenFontRequest& request, HeaderCodes& codes) {
     const std::uint8_t* header = request.fontData;
-    if (!header || request.fontDataSize < 71)
+    if (!header || request.fontDataSize <= headerDataKind)
         return fzenErrorNoData;
-    const bool holdsBitmaps =
-        request.flags & fzenFlagHeaderKind
-            ? header[70] != 1
-            : header[2] == 0 || header[2] == 20 || (header[2] == 16 && header[70] == 254);
-    const std::uint16_t technology = request.typeBits & fzenTypeTechnology;
-    if (holdsBitmaps || technology == fzenPostScript)
+    if (fzenTechnologyOf(request) == fzenPostScript)
         return fzenErrorNotSupported;
 
-    codes.special = header[3] > 2;
+    codes.special = header[headerFontType] > 2;
     const bool mapped = request.symbolSet != fzenSymbolSetNone &&
                         !(request.flags & fzenFlagGlyphCodes) && !codes.special;
     if (!hasModuleName(header)) {
-        request.fontNumber = fzenBig32(header + 44) & 0xFFFFFF;
+        const bool little = fzenTechnologyOf(request) == fzenOwnFormat;
+        request.fontNumber =
+            (little ? fzenLittle32 : fzenBig32)(header + headerFontNumber) & 0xFFFFFF;
         if (mapped)
-            codes.symbolSet = fzenSymbolSetLookup(context, request, fzenBig16(header + 14));
+            codes.symbolSet = fzenSymbolSetLookup(
+                context, request, (little ? fzenLittle16 : fzenBig16)(header + headerSymbolSet));
     }
     if (codes.special && !(request.flags & fzenFlagGlyphCodes))
         codes.symbolSet = 56;
@@ -73,6 +83,16 @@ std::uint16_t selectSymbols(FzenContext& context, const HeaderCodes& codes) {
                                                                              : fzenErrorSymbolSet;
 }
 
+// The data of a collection's font is the collection in its slot. False when there is no such slot.
+bool takeCollection(FzenContext& context) {
+    FzenFontRequest& request = context.selected;
+    const std::uint32_t slot = request.fontNumber >> 16;
+    const bool exists = slot < fzenCollectionSlots;
+    request.fontData = fzenCollectionData(exists ? context.collections.slots[slot] : nullptr);
+    request.fontDataSize = 0;
+    return exists;
+}
+
 void leaveTechnologies(FzenContext& context) {
     for (const FzenTechTable* technology : context.technologies)
         if (technology && technology->leave)
@@ -85,6 +105,7 @@ std::uint16_t fzenInit(FzenContext& context) {
     context = {};
     context.rowAlignBits = 32;
     context.largeCharLimit = 0xFFFF;
+    context.substitution.code = fzenNoSubstitution;
     context.stateFlags = fzenNoFontList | fzenNoInstanceList | fzenNoDirectory;
     context.memory.budgets[static_cast<int>(FzenBudget::characters)] = {384000, 384000};
     context.memory.budgets[static_cast<int>(FzenBudget::font)] = {1024000, 1024000};
@@ -107,14 +128,17 @@ std::uint16_t fzenEnter(FzenContext& context) {
             return error;
         }
     }
+    context.collections = {};
     context.stateFlags &= ~(fzenNoFontList | fzenNoInstanceList);
     return fzenOk;
 }
 
 std::uint16_t fzenFontSelect(FzenContext& context, FzenFontRequest& request) {
-    if (!isKnownTechnology(context, request))
-        return (request.typeBits & fzenTypeTechnology) == fzenOwnFormat ? fzenErrorNoDirectory
-                                                                        : fzenErrorNotSupported;
+    const std::uint16_t technology = fzenTechnologyOf(request);
+    if (technology == fzenOwnFormat && (context.stateFlags & fzenNoDirectory))
+        return fzenErrorNoDirectory;
+    if (!context.technologies[technology >> 12])
+        return fzenErrorNotSupported;
     if (request.emboldenFraction == 0)
         request.emboldenFraction = fzenUsualEmboldenFraction;
     if (request.emboldenFraction < 256 || request.emboldenFraction > 8192)
@@ -124,7 +148,7 @@ std::uint16_t fzenFontSelect(FzenContext& context, FzenFontRequest& request) {
     if (request.typeBits & fzenTypeHeader) {
         if (const std::uint16_t error = readHeader(context, request, codes))
             return error;
-    } else {
+    } else if (!fzenIsOwnFormat(technology)) {
         request.fontNumber = 0;
     }
     if (request.flags & fzenFlagGlyphCodes) {
@@ -134,8 +158,13 @@ std::uint16_t fzenFontSelect(FzenContext& context, FzenFontRequest& request) {
     context.selected = request;
     if (codes.symbolSet)
         context.selected.symbolSet = codes.symbolSet;
+    context.presetMode =
+        (request.typeBits & fzenTypeHeader) && holdsBitmaps(request.fontData, request.flags);
+    const bool hasData = technology != fzenCollection || takeCollection(context);
     if (const std::uint16_t error = fzenInstanceSelect(context, context.selected))
         return error;
+    if (!hasData)
+        return fzenErrorSlot;
     return selectSymbols(context, codes);
 }
 
@@ -144,6 +173,10 @@ std::uint16_t fzenCharGet(FzenContext& context, std::uint32_t code, FzenChar*& c
     character = nullptr;
     if (!context.instance)
         return fzenErrorNoFont;
+    if (context.presetMode) {
+        character = context.presetBlock;
+        return character ? fzenErrorPresetBlock : fzenErrorNotFound;
+    }
     if ((context.selected.flags & fzenFlagGlyphCodes) &&
         !(context.selected.typeBits & fzenTypeHeader))
         code = context.substitutionCode;
@@ -189,6 +222,7 @@ std::uint16_t fzenFontForget(FzenContext& context, const FzenFontRequest& reques
 
 std::uint16_t fzenScratchRelease(FzenContext& context) {
     fzenBuffersTrim(context, 0);
+    context.collections = {};
     return fzenOk;
 }
 

@@ -48,8 +48,8 @@ std::uint16_t fzenEnter(FzenContext& context);
 std::uint16_t fzenFontSelect(FzenContext& context, FzenFontRequest& request);
 
 // The character for a code (a glyph index with symbol set fzenSymbolSetGlyphs). 607: blank, the
-// record holds only metrics. Any other result but 0: no character. `escapement` 0 is the glyph's
-// own; a positive one centres a bitmap in that advance.
+// record holds only metrics. 609: the context's `presetBlock`. Any other result but 0: no
+// character. `escapement` 0 is the glyph's own; a positive one centres a bitmap in that advance.
 std::uint16_t fzenCharGet(FzenContext& context, std::uint32_t code, FzenChar*& character,
                           std::uint16_t escapement);
 

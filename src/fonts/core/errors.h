@@ -19,11 +19,14 @@ enum FzenError : std::uint16_t {
     fzenErrorNoOutlineMemory = 93,  // no memory for an outline
     fzenErrorNoFontMemory = 403,    // a technology could not allocate; the open is tried again once
     fzenErrorEmboldenRange = 423,   // `emboldenFraction` outside 256..8192
+    fzenErrorSlot = 507,            // no such slot for a collection
     fzenErrorTooLarge = 600,        // character bitmap too large
     fzenErrorScale = 603,           // bitmap asked for at a scale beyond the technology's limit
+    fzenErrorAxisScale = 604,       // own formats: a pixel is too few or too many design units
     fzenErrorTransformForm = 606,   // `transformForm` other than 2
     fzenErrorBlank = 607,           // not a failure: no image (a space); the escapement is valid
     fzenErrorSingular = 608,        // singular matrix where the technology needs an inverse
+    fzenErrorPresetBlock = 609,     // not a failure: the character is the caller's `presetBlock`
     fzenErrorNoObjectMemory = 804,  // no memory for a font object or its name
     fzenErrorOutputKind = 950,      // output kind not supported
     fzenErrorTableMemory = 1020,    // no memory for a block listed in a handle table

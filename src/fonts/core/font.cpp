@@ -13,8 +13,22 @@
 
 namespace {
 
-std::uint32_t identityKey(const FzenFontRequest& request) {
-    return (request.typeBits & 0x3C00u) + (request.flags & fzenFlagIdentity);
+// What tells one font from another.
+struct Identity {
+    const std::uint8_t* data;
+    std::uint64_t dataSize;
+    std::uint32_t number;
+    std::uint32_t key;  // technology and form of the data
+    std::uint16_t face;
+};
+
+Identity fzenFontIdentify(const FzenContext& context, std::uint32_t fallbackIndex) {
+    if (fallbackIndex)
+        return {fzenCollectionData(context.collections.fallbackFonts), 0,
+                context.fallback.fonts[fallbackIndex - 1], fzenCollection, 0};
+    const FzenFontRequest& request = context.selected;
+    return {request.fontData, request.fontDataSize, request.fontNumber,
+            (request.typeBits & 0x3C00u) + (request.flags & fzenFlagIdentity), request.faceIndex};
 }
 
 // What kind of data the font object reads.
@@ -26,11 +40,10 @@ std::uint32_t technologyCode(const FzenContext& context) {
     return (header ? 1 : 0) + (request.flags & fzenFlagIdentity ? 1 : 0);
 }
 
-bool isRequested(FzenContext& context, const FzenFont& font) {
-    const FzenFontRequest& request = context.selected;
-    if (font.fontData != request.fontData || font.fontDataSize != request.fontDataSize ||
-        font.fontNumber != request.fontNumber || font.faceIndex != request.faceIndex ||
-        font.identityKey != identityKey(request))
+bool isRequested(FzenContext& context, const FzenFont& font, const Identity& identity) {
+    if (font.fontData != identity.data || font.fontDataSize != identity.dataSize ||
+        font.fontNumber != identity.number || font.faceIndex != identity.face ||
+        font.identityKey != identity.key)
         return false;
     const FzenFont& drawing = font.subFont ? *font.subFont : font;
     return !drawing.tech->nameMatch || drawing.tech->nameMatch(context, drawing);
@@ -41,17 +54,18 @@ const FzenTechTable* technologyOf(const FzenContext& context, std::uint16_t tech
 }
 
 // A new object for the current request, not yet opened.
-FzenFont* newFont(FzenContext& context, const FzenTechTable& technology) {
+FzenFont* newFont(FzenContext& context, const FzenTechTable& technology, const Identity& identity) {
     auto* font = fzenRecords<FzenFont>(context, 1, FzenBudget::font);
     if (!font)
         return nullptr;
     const FzenFontRequest& request = context.selected;
     font->tech = &technology;
-    font->fontData = request.fontData;
-    font->fontDataSize = request.fontDataSize;
-    font->fontNumber = request.fontNumber;
-    font->faceIndex = request.faceIndex;
-    font->identityKey = identityKey(request);
+    font->fontData = identity.data;
+    font->fontDataSize = identity.dataSize;
+    font->fontNumber = identity.number;
+    font->faceIndex = identity.face;
+    font->identityKey = identity.key;
+    font->fallbackStyle = fzenStyleNoFallback;
     font->requestTypeBits = request.typeBits;
     font->requestFlags = request.flags;
     font->technologyCode = technologyCode(context);
@@ -59,11 +73,11 @@ FzenFont* newFont(FzenContext& context, const FzenTechTable& technology) {
 }
 
 // Opens the PostScript font that draws the glyphs of `font`.
-std::uint16_t openSubFont(FzenContext& context, FzenFont& font) {
+std::uint16_t openSubFont(FzenContext& context, FzenFont& font, const Identity& identity) {
     const FzenTechTable* technology = technologyOf(context, fzenPostScript);
     if (!technology)
         return fzenErrorNotSupported;
-    FzenFont* subFont = newFont(context, *technology);
+    FzenFont* subFont = newFont(context, *technology, identity);
     if (!subFont)
         return fzenErrorNoObjectMemory;
     subFont->parent = &font;
@@ -78,12 +92,12 @@ std::uint16_t openSubFont(FzenContext& context, FzenFont& font) {
     return error;
 }
 
-std::uint16_t openFont(FzenContext& context, FzenFont*& font) {
-    const std::uint16_t kind = context.selected.typeBits & fzenTypeTechnology;
+std::uint16_t openFont(FzenContext& context, const Identity& identity, FzenFont*& font) {
+    const std::uint16_t kind = identity.key & fzenTypeTechnology;
     const FzenTechTable* technology = technologyOf(context, kind);
     if (!technology)
         return fzenErrorNotSupported;
-    font = newFont(context, *technology);
+    font = newFont(context, *technology, identity);
     if (!font)
         return fzenErrorNoObjectMemory;
     std::uint16_t error = technology->open(context, *font);
@@ -95,7 +109,7 @@ std::uint16_t openFont(FzenContext& context, FzenFont*& font) {
     context.memory.fonts.addFirst(*font);
     font->inUse = true;  // the sub-font must not evict it
     if (font->hasSubFont)
-        error = openSubFont(context, *font);
+        error = openSubFont(context, *font, identity);
     if (error)
         fzenFontClose(context, *font);
     return error;
@@ -118,22 +132,23 @@ std::uint16_t takeHeaderCodes(FzenContext& context, FzenFont& font) {
 
 }  // namespace
 
-std::uint16_t fzenFontFind(FzenContext& context) {
+std::uint16_t fzenFontFind(FzenContext& context, std::uint32_t fallbackIndex) {
+    const Identity identity = fzenFontIdentify(context, fallbackIndex);
     FzenList<FzenFont>& fonts = context.memory.fonts;
     FzenFont* font = fonts.first;
-    while (font && !isRequested(context, *font))
+    while (font && !isRequested(context, *font, identity))
         font = font->next;
 
     // While the new font is opened, the old one keeps its place: a damaged font must not cost it.
     // Only where there is no room for both it may go; it is opened again when it is needed.
     if (!font) {
-        std::uint16_t error = openFont(context, font);
+        std::uint16_t error = openFont(context, identity, font);
         if (error == fzenErrorNoFontMemory || error == fzenErrorNoObjectMemory) {
             if (context.font)
                 context.font->inUse = false;
-            error = openFont(context, font);
+            error = openFont(context, identity, font);
         }
-        if (!error)
+        if (!error && fallbackIndex == 0)
             error = takeHeaderCodes(context, *font);
         if (error)
             return error;
@@ -176,28 +191,4 @@ void fzenFontClose(FzenContext& context, FzenFont& font) {
 void fzenFontCacheFree(FzenContext& context) {
     while (context.memory.fonts.last)
         fzenFontClose(context, *context.memory.fonts.last);
-}
-
-std::uint16_t fzenCharSelect(FzenContext& context, std::uint32_t code) {
-    if (const std::uint16_t error = fzenFontFind(context))
-        return error;
-    FzenFont& font = fzenDrawingFont(*context.font);
-    const FzenFontRequest& request = context.selected;
-    FzenSymbols& symbols = context.symbols;
-
-    std::uint16_t result = font.tech->selectChar(context, font, code);
-    if (result == fzenOk || request.symbolSet == fzenSymbolSetGlyphs)
-        return result;
-    const bool mapped = symbols.wanted || (request.flags & fzenFlagGlyphCodes);
-    if (!mapped || request.symbolSet == 0x8100 || request.symbolSet == 0x8200)
-        return result;
-
-    if (request.flags & fzenFlagAlternate) {
-        symbols.alternateLookup = true;
-        result = font.tech->selectChar(context, font, code);
-        symbols.alternateLookup = false;
-        if (result == fzenOk)
-            return result;
-    }
-    return fzenErrorNoCharacter;
 }

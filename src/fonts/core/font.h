@@ -6,6 +6,8 @@
 #include "fonts/core/technology.h"
 
 struct FzenChar;
+struct FzenCocOpened;
+struct FzenOwnFont;
 struct FzenPsFont;
 struct FzenSense;
 struct FzenTtFont;
@@ -18,8 +20,8 @@ struct FzenFont {
     bool inUse;  // the current font: never evicted
 
     // Identity.
-    const std::uint8_t* fontData;
-    std::uint64_t fontDataSize;  // bytes at fontData; every read is checked against it
+    const std::uint8_t* fontData;  // of a collection's font: the address of its FzenCocCollection
+    std::uint64_t fontDataSize;    // bytes at fontData; every read is checked against it
     std::uint32_t fontNumber;
     std::uint32_t identityKey;
     std::uint16_t faceIndex;
@@ -27,7 +29,6 @@ struct FzenFont {
     std::uint16_t requestTypeBits;  // of the request that last used the font
     std::uint32_t requestFlags;
     std::uint32_t technologyCode;  // 0 a font file; 1, 2, 3 kinds of header
-    char* fontName;                // copy of the name in an external module's header, or null
 
     // A font file with a 'CFF ' table: the TrueType font sets `hasSubFont` and where the table
     // lies; the engine then opens a PostScript font beside it, which draws the glyphs. The
@@ -43,6 +44,8 @@ struct FzenFont {
     std::uint16_t unitsPerEm;
     double fontMatrix[4];            // PostScript: FontMatrix; the device matrix is times this
     std::uint16_t dropoutThreshold;  // 0: the usual one
+    double designEm;  // own formats: the design units that the request's size stands for
+    std::uint16_t fallbackStyle;  // chooses its fallback fonts (fzenCocFallbackList)
 
     // Filled by selectChar.
     std::uint32_t glyphIndex;
@@ -53,6 +56,8 @@ struct FzenFont {
     // The technology's own part, allocated by open and freed by close.
     FzenTtFont* truetype;
     FzenPsFont* postscript;
+    FzenOwnFont* own;
+    FzenCocOpened* collection;
 };
 
 // The font that draws the glyphs.
@@ -60,13 +65,15 @@ inline FzenFont& fzenDrawingFont(FzenFont& font) {
     return font.subFont ? *font.subFont : font;
 }
 
-// Finds or opens the font of the selected request and makes it current.
-std::uint16_t fzenFontFind(FzenContext& context);
+// Finds or opens a font and makes it current: with index 0 that of the selected request, else
+// that entry of the fallback list, counted from 1.
+std::uint16_t fzenFontFind(FzenContext& context, std::uint32_t fallbackIndex);
 
 // Frees the font object with its sub-font, and the memory of everything made from them but cached
 // characters.
 void fzenFontClose(FzenContext& context, FzenFont& font);
 void fzenFontCacheFree(FzenContext& context);
 
-// Makes the font current (context.font) and selects the character in it.
+// Selects the character in the request's font or else in a fallback font, and makes that font
+// current (context.font). 607: a space, of which context.glyph has the metrics.
 std::uint16_t fzenCharSelect(FzenContext& context, std::uint32_t code);

@@ -4,6 +4,8 @@
 
 #include "fonts/core/char_record.h"
 
+constexpr unsigned fzenMostParts = 10;
+
 // What a technology's makeGlyph says about the current glyph. Zeroed before selectChar.
 struct FzenGlyph {
     // 0 = the glyph has no image (a blank); its metrics are valid all the same.
@@ -19,6 +21,13 @@ struct FzenGlyph {
     // one they are the strokes' outlines, which overlap and all run the same way round.
     bool isStroked;
     std::uint8_t pen;
+
+    // A compound character whose parts are filled one by one: how many contours there are up to the
+    // end of each part. Fewer than 2 parts: the glyph is filled as a whole.
+    std::uint8_t partCount;
+    std::uint16_t partEnds[fzenMostParts];
+    // Set by selectChar: the character is the glyph turned or mirrored, 0..7 (fzenOrient).
+    std::uint8_t symmetry;
 
     std::uint16_t escapement;                // advance in design units
     std::uint16_t unitsPerEmX, unitsPerEmY;  // design units an em

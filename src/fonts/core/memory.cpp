@@ -114,7 +114,7 @@ bool fzenBufferRoom(FzenContext& context, FzenWorkBuffer& buffer, std::uint64_t 
 void fzenBuffersTrim(FzenContext& context, std::uint32_t keep) {
     FzenWorkBuffers& all = context.buffers;
     for (FzenWorkBuffer* buffer : {&all.points, &all.contours, &all.segments, &all.runs,
-                                   &all.crossings, &all.active, &all.trail}) {
+                                   &all.crossings, &all.active, &all.outline, &all.trail}) {
         if (buffer->size <= keep)
             continue;
         fzenBlockFree(context, buffer->data);

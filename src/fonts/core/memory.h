@@ -82,6 +82,22 @@ Record* fzenRecords(FzenContext& context, std::uint64_t count, FzenBudget budget
     return static_cast<Record*>(fzenBlockAlloc(context, count * sizeof(Record), budget));
 }
 
+// Holds a block for as long as it lives.
+class FzenHeldBlock {
+  public:
+    FzenHeldBlock(FzenContext& context, void* block) : context_(context), block_(block) {}
+    ~FzenHeldBlock() { fzenBlockFree(context_, block_); }
+
+    FzenHeldBlock(const FzenHeldBlock&) = delete;
+    FzenHeldBlock& operator=(const FzenHeldBlock&) = delete;
+
+    std::uint8_t* data() const { return static_cast<std::uint8_t*>(block_); }
+
+  private:
+    FzenContext& context_;
+    void* block_;
+};
+
 // Frees what `pointer` holds and clears it.
 template <class Record>
 void fzenRelease(FzenContext& context, Record*& pointer) {
@@ -99,6 +115,7 @@ struct FzenWorkBuffer {
 struct FzenWorkBuffers {
     FzenWorkBuffer points, contours, segments;  // outline being recorded
     FzenWorkBuffer runs, crossings, active;     // edges being filled
+    FzenWorkBuffer outline;                     // glyph of an own format
     FzenWorkBuffer trail;                       // drop-out pixels
 };
 

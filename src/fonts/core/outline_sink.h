@@ -12,7 +12,8 @@ struct FzenContext;
 // then endGlyph. The last segment of a contour must end exactly on its moveTo point: no sink
 // closes a contour by itself. Only the pen (raster/stroke.h) takes open ones.
 //
-// Coordinates are device units: 1/64 pixel for TrueType, 1/16 pixel for PostScript, y up.
+// Coordinates are device units: 1/64 pixel for TrueType, 1/16 pixel for PostScript, for the own
+// formats as the size has them; y up.
 struct FzenOutlineSink {
     std::uint16_t (*beginGlyph)(FzenContext& context, void* pass);
     std::uint16_t (*endGlyph)(FzenContext& context, void* pass);

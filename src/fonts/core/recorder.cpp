@@ -97,6 +97,11 @@ std::uint16_t quadTo(FzenContext& context, void* pass, std::int32_t cx, std::int
         {{control(start.x, cx), control(start.y, cy)}, {control(x, cx), control(y, cy)}, {x, y}});
 }
 
+FzenOutlineSink fzenSinkRecording(Recorder& recorder) {
+    return {fzenIgnore, fzenIgnore, beginContour, fzenIgnore, moveTo,
+            lineTo,     quadTo,     cubicTo,      &recorder};
+}
+
 // Makes a contour run backwards from its end, which is its start, too.
 void turn(FzenContext& context, FzenContour& contour) {
     std::uint8_t* codes = context.buffers.segments.data + contour.firstSegment;
@@ -130,8 +135,7 @@ std::uint16_t fzenOutlineRecord(FzenContext& context, const FzenGlyphWork& work,
         static_cast<std::int32_t>(std::int64_t{turned.y} * (1 << shift) - glyph.originY)};
 
     Recorder recorder;
-    const FzenOutlineSink sink{fzenIgnore, fzenIgnore, beginContour, fzenIgnore, moveTo,
-                               lineTo,     quadTo,     cubicTo,      &recorder};
+    const FzenOutlineSink sink = fzenSinkRecording(recorder);
     const auto record = [&](std::uint16_t kind) {
         recorder = {kind, shift, {}, 0, 0, 0};
         return fzenOutlineRun(context, work, sink, offset.x, offset.y);

@@ -24,6 +24,8 @@ enum FzenTypeBits : std::uint16_t {
     fzenTrueType = 0x2000,
     fzenCollection = 0x3000,
     fzenTypeTechnology = 0x3000,  // their mask
+
+    fzenTypeQuality = 0xC000,  // of directory fonts, 1 to 3; 0 = by the size
 };
 
 // Bits of `flags`.
@@ -36,6 +38,7 @@ enum FzenRequestFlags : std::uint32_t {
     fzenFlagSubstitute = 0x200,      // vertical glyph forms
     fzenFlagContourSense = 0x1000,   // find contours drawn the wrong way round and turn them
     fzenFlagUnhinted = 0x2000,       // run no program of the font at all
+    fzenFlagNoFallback = 0x100000,   // look in no other font
     fzenFlagGlyphCodes = 0x1000000,  // take codes through `substitutionCode`, no symbol sets
 };
 
@@ -50,6 +53,7 @@ constexpr std::int32_t fzenUsualEmboldenFraction = 3277;
 struct FzenFontRequest {
     const std::uint8_t* fontData;  // stays valid and unchanged until fzenFontForget
     std::uint64_t fontDataSize;    // no byte beyond it is read
+    // Of a directory font. For a collection: its slot in the high half, the font in the low one.
     std::uint32_t fontNumber;
     std::uint32_t flags;     // FzenRequestFlags
     std::uint16_t typeBits;  // FzenTypeBits
@@ -74,6 +78,14 @@ struct FzenFontRequest {
 
     bool operator==(const FzenFontRequest&) const = default;
 };
+
+inline std::uint16_t fzenTechnologyOf(const FzenFontRequest& request) {
+    return request.typeBits & fzenTypeTechnology;
+}
+
+constexpr bool fzenIsOwnFormat(std::uint16_t technology) {
+    return technology == fzenOwnFormat || technology == fzenCollection;
+}
 
 inline std::uint16_t fzenOutputKind(const FzenFontRequest& request) {
     return request.typeBits & fzenKindMask;

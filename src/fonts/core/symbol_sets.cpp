@@ -18,7 +18,11 @@ int tableOf(std::uint16_t typeBits) {
 }
 
 std::uint16_t codeOf(const std::uint8_t* entry) {
-    return static_cast<std::uint16_t>(entry[0] | entry[1] << 8);
+    return fzenLittle16(entry);
+}
+
+bool needsTable(std::uint16_t symbolSet) {
+    return symbolSet < 0xFF00 && symbolSet != 0x8100 && symbolSet != 0x8200;
 }
 
 template <class Matches>
@@ -33,6 +37,10 @@ const std::uint8_t* findEntry(const std::uint8_t* table, Matches matches) {
     return nullptr;
 }
 
+const std::uint8_t* findSet(const std::uint8_t* table, std::uint16_t symbolSet) {
+    return findEntry(table, [symbolSet](const std::uint8_t* e) { return codeOf(e) == symbolSet; });
+}
+
 }  // namespace
 
 bool fzenSymbolSetSelect(FzenContext& context, std::uint16_t symbolSet, std::uint16_t typeBits) {
@@ -40,12 +48,10 @@ bool fzenSymbolSetSelect(FzenContext& context, std::uint16_t symbolSet, std::uin
     if (symbols.inForce == symbolSet)
         return true;
     symbols.inForce = 0;
-    const bool needsTable = symbolSet < 0xFF00 && symbolSet != 0x8100 && symbolSet != 0x8200;
-    if (needsTable) {
+    if (needsTable(symbolSet)) {
         const int index = tableOf(typeBits);
         const std::uint8_t* table = context.symbolSetTables[index];
-        const std::uint8_t* entry =
-            findEntry(table, [symbolSet](const std::uint8_t* e) { return codeOf(e) == symbolSet; });
+        const std::uint8_t* entry = findSet(table, symbolSet);
         if (!entry)
             return false;
         symbols.firstCode = fzenBig16(entry + 8);
@@ -61,18 +67,34 @@ bool fzenSymbolSetSelect(FzenContext& context, std::uint16_t symbolSet, std::uin
     return true;
 }
 
+std::uint32_t fzenSymbolMap(const FzenContext& context, std::uint16_t technology,
+                            std::uint32_t code) {
+    const std::uint16_t symbolSet = context.selected.symbolSet;
+    if (!needsTable(symbolSet))
+        return code;
+    const std::uint8_t* table = context.symbolSetTables[tableOf(technology)];
+    const std::uint8_t* entry = findSet(table, symbolSet);
+    if (!entry)
+        return 0;
+    const std::uint32_t index = code - fzenBig16(entry + 8);
+    return index < fzenBig16(entry + 10) ? fzenBig16(table + fzenBig32(entry + 20) + 2 * index) : 0;
+}
+
 void fzenCodeRange(FzenContext& context, const FzenFontRequest& request) {
     FzenSymbols& symbols = context.symbols;
     symbols.inForce = 0;
     symbols.mapping = nullptr;
     if (!(request.typeBits & fzenTypeHeader) || request.fontDataSize < 40)
         return;
-    symbols.firstCode = fzenBig16(request.fontData + 36);
-    symbols.lastCode = fzenBig16(request.fontData + 38);
+    const auto word = fzenTechnologyOf(request) == fzenOwnFormat ? fzenLittle16 : fzenBig16;
+    symbols.firstCode = word(request.fontData + 36);
+    symbols.lastCode = word(request.fontData + 38);
 }
 
 std::uint16_t fzenSymbolSetLookup(FzenContext& context, const FzenFontRequest& request,
                                   std::uint16_t headerSymbolSet) {
+    if (fzenTechnologyOf(request) == fzenCollection)
+        return 0;
     const std::uint8_t* entry =
         findEntry(context.symbolSetTables[tableOf(request.typeBits)],
                   [&](const std::uint8_t* e) { return fzenBig16(e + 2) == headerSymbolSet; });

@@ -9,8 +9,9 @@ struct FzenFont;
 struct FzenGlyph;
 
 // One font format. Each technology defines one table (fonts/truetype/technology.h,
-// fonts/postscript/technology.h); the owner of a context lists those that it wants with
-// fzenTechnologyAdd. All operations answer with an error number unless said otherwise.
+// fonts/postscript/technology.h, fonts/own/directory_format.h, fonts/own/collection.h); the owner
+// of a context lists those that it wants with fzenTechnologyAdd. All operations answer with an
+// error number unless said otherwise.
 struct FzenTechTable {
     std::uint16_t technology;  // fzenOwnFormat, fzenPostScript, fzenTrueType or fzenCollection
 
@@ -29,6 +30,7 @@ struct FzenTechTable {
     // that depend on the size had better wait for makeGlyph.
     // TrueType: 16.16, pixels an em; x' = m00 x + m10 y, y' = m01 x + m11 y.
     // PostScript: 21.11, sixteenths of a pixel a font unit; x' = m00 x + m01 y, y' = m10 x + m11 y.
+    // Collections: as TrueType, without the scales of the axes. Directory fonts read context.size.
     std::uint16_t (*setTransform)(FzenContext& context, FzenFont& font, std::int32_t m00,
                                   std::int32_t m01, std::int32_t m10, std::int32_t m11);
     // Makes a character current and stores its font.glyphIndex. Anything but 0 starts the search
@@ -57,4 +59,8 @@ struct FzenTechTable {
     // the outline is drawn.
     std::uint16_t (*strikeFind)(FzenContext& context, FzenFont& font, FzenChar& header);
     std::uint16_t (*strikeDraw)(FzenContext& context, FzenFont& font, FzenChar& character);
+
+    // Optional: the code has no glyph, but may be a space of which the font knows the width. 607
+    // with the glyph's metrics filled; 0 when the code means nothing at all; else 69.
+    std::uint16_t (*spaceMake)(FzenContext& context, FzenFont& font, std::uint32_t code) = nullptr;
 };

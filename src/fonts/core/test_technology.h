@@ -5,8 +5,8 @@
 #include <limits>
 #include <vector>
 
-#include "fonts/core/engine.h"
 #include "fonts/core/fixed.h"
+#include "fonts/core/test_engine.h"
 
 // For tests: a font format whose glyphs are given as lists of contours, with 1000 units an em. The
 // "font data" is the address of a FakeFont. Registered as TrueType or as PostScript.
@@ -173,42 +173,16 @@ struct FakeTechnology {
 };
 
 // An entered engine with both fakes.
-struct FakeEngine {
-    FzenContext context{};
-
+struct FakeEngine : TestEngine {
     FakeEngine() {
-        fzenInit(context);
-        fzenTechnologyAdd(context, FakeTechnology<fzenTrueType>::table);
-        fzenTechnologyAdd(context, FakeTechnology<fzenPostScript>::table);
-        fzenEnter(context);
-    }
-    ~FakeEngine() { release(); }
-
-    void release() {
-        fzenCachePurge(context);
-        fzenScratchRelease(context);
-        fzenFontsRelease(context);
-        fzenFontListRelease(context);
-    }
-
-    bool isEmpty() const {
-        const FzenBudgetCount* budgets = context.memory.budgets;
-        return budgets[0].remaining == 384000 && budgets[1].remaining == 1024000 &&
-               budgets[2].remaining == 384000;
+        enter({&FakeTechnology<fzenTrueType>::table, &FakeTechnology<fzenPostScript>::table});
     }
 
     static FzenFontRequest request(const FakeFont& font, std::int32_t pixelsPerEm,
                                    std::uint16_t typeBits = fzenTrueType | fzenTypeNonZero) {
-        FzenFontRequest request{};
+        FzenFontRequest request = sized(pixelsPerEm, typeBits | fzenTypeInMemory);
         request.fontData = font.data();
         request.fontDataSize = sizeof(FakeFont);
-        request.transformForm = 2;
-        request.matrix[0] = request.matrix[3] = 0x10000;
-        request.matrixFractionBits = request.sizeFractionBits = 16;
-        request.sizeX = request.sizeY = pixelsPerEm << 16;
-        request.scaleX = request.scaleY = 0x10000;
-        request.symbolSet = fzenSymbolSetGlyphs;
-        request.typeBits = typeBits | fzenTypeInMemory;
         return request;
     }
 

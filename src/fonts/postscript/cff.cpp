@@ -7,6 +7,7 @@
 
 #include "fonts/core/context.h"
 #include "fonts/core/fixed.h"
+#include "fonts/core/symbol_sets.h"
 #include "fonts/postscript/dict.h"
 #include "fonts/postscript/masters.h"
 #include "fonts/postscript/predefined.h"
@@ -259,7 +260,24 @@ std::uint32_t encodedGlyph(const FzenPsFont& font, std::uint32_t code) {
     return 0;
 }
 
+// The standard name for a code of one of the caller's symbol sets, which lead to the engine's own
+// numbers for characters. Of those, only t, o and h are known.
+std::uint32_t nameOfNumber(const FzenContext& context, std::uint32_t code) {
+    static constexpr std::uint16_t names[] = {85, 80, 73};
+    const std::uint32_t number = fzenSymbolMap(context, fzenPostScript, code);
+    if (number == 0)
+        throw FzenFailure{fzenPsErrorUnmapped};
+    if (number > std::size(names))
+        throw FzenFailure{fzenPsErrorNoNumber};
+    return names[number - 1];
+}
+
 std::uint32_t glyphOf(FzenContext& context, FzenFont& font, std::uint32_t code) {
+    if (!font.parent && context.selected.symbolSet < fzenSymbolSetNone) {
+        if (const std::uint32_t glyph = namedGlyph(*font.postscript, nameOfNumber(context, code)))
+            return glyph;
+        throw FzenFailure{fzenErrorNoCharacter};
+    }
     if (const auto glyph = fzenPsGlyphNumber(context, font, code))
         return *glyph;
     if (const std::uint32_t glyph = encodedGlyph(*font.postscript, code))

@@ -127,6 +127,20 @@ TEST_CASE("encodings") {
     CHECK(coded(54) == "69");
 }
 
+TEST_CASE("codes of a symbol set") {
+    CffBuilder builder = glyphs(3);
+    builder.charset = {0, 0, 73, 0, 80};  // h, o
+    const FontFile font = builder.pack();
+    const FontBytes table = symbolTable({2, 0, 4});
+    PostScriptEngine engine;
+    engine.context.symbolSetTables[0] = table.data();
+    FzenFontRequest request = PostScriptEngine::cffRequest(font, 1000);
+    request.symbolSet = 0x55;
+    CHECK(engine.outline(request, 1) == boxOutline(3));
+    CHECK(engine.outline(request, 2) == "69");
+    CHECK(engine.outline(request, 3) == "69");
+}
+
 TEST_CASE("predefined encodings and charsets") {
     CHECK(fzenCffEncodedName(fzenCffStandardEncoding, 251) == 149);  // germandbls
     CHECK(fzenCffEncodedName(fzenCffStandardEncoding, 200) == 131);  // dieresis

@@ -51,6 +51,7 @@ enum FzenPsError : std::uint16_t {
     fzenPsErrorCharset = 1230,        // negative offset
     fzenPsErrorNoNumber = 1235,       // character code without a glyph name
     fzenPsErrorAccent = 1237,         // endchar with components, but not as it should be
+    fzenPsErrorUnmapped = 1239,       // the symbol set has nothing for the code
     fzenPsErrorSelect = 1241,         // unknown way to find a glyph's font dictionary
     fzenPsErrorNotSized = 1399,       // glyph made before any size was set
 };

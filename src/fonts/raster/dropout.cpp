@@ -108,7 +108,7 @@ void FzenTrail::dropTips(const std::uint8_t* bitmap) {
     }
 }
 
-void FzenTrail::merge(std::uint8_t* bitmap) {
+void FzenTrail::fzenScanEdgeMerge(std::uint8_t* bitmap) {
     dropTips(bitmap);
     const std::uint8_t* const first = pixels_ + bytesPerRow_;
     const std::size_t size = std::size_t(rows_) * bytesPerRow_;

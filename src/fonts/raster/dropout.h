@@ -32,7 +32,7 @@ class FzenTrail {
     void endContour();
 
     // Adds the trail to the glyph's rows.
-    void merge(std::uint8_t* bitmap);
+    void fzenScanEdgeMerge(std::uint8_t* bitmap);
 
   private:
     void dropTips(const std::uint8_t* bitmap);

@@ -25,8 +25,8 @@ bool isOutside(std::int32_t x, std::int32_t y) {
            y > coordinateLimit;
 }
 
-FzenScanPass& passOf(void* pass) {
-    return *static_cast<FzenScanPass*>(pass);
+FzenScanState& passOf(void* pass) {
+    return *static_cast<FzenScanState*>(pass);
 }
 
 struct Quotient {
@@ -56,7 +56,7 @@ struct Rows {
     std::int32_t count;
 };
 
-Rows crossedRows(const FzenScanPass& pass, std::int32_t from, std::int32_t to) {
+Rows crossedRows(const FzenScanState& pass, std::int32_t from, std::int32_t to) {
     const bool rising = to > from;
     const std::int32_t bottom = (rising ? from : to) >> pass.shift;
     const std::int32_t top = (rising ? to : from) >> pass.shift;
@@ -67,7 +67,7 @@ Rows crossedRows(const FzenScanPass& pass, std::int32_t from, std::int32_t to) {
 
 // Calls `cross` with the row and column of each crossing.
 template <class Cross>
-void walkEdge(const FzenScanPass& pass, FzenPoint from, FzenPoint to, Rows rows, Cross cross) {
+void walkEdge(const FzenScanState& pass, FzenPoint from, FzenPoint to, Rows rows, Cross cross) {
     const std::int32_t step = to.y > from.y ? 1 : -1;
     const std::int32_t dx = to.x - from.x;
     const std::int32_t height = std::abs(to.y - from.y);
@@ -108,7 +108,7 @@ std::uint16_t* crossingsOf(FzenContext& context) {
     return reinterpret_cast<std::uint16_t*>(context.buffers.crossings.data);
 }
 
-bool fzenEdgeRunStart(FzenContext& context, FzenScanPass& pass, std::int32_t row, bool rising) {
+bool fzenEdgeRunStart(FzenContext& context, FzenScanState& pass, std::int32_t row, bool rising) {
     const std::uint64_t size = (pass.runCount + std::uint64_t{1}) * sizeof(FzenEdgeRun);
     if (!fzenBufferRoom(context, context.buffers.runs, size))
         return false;
@@ -119,7 +119,7 @@ bool fzenEdgeRunStart(FzenContext& context, FzenScanPass& pass, std::int32_t row
     return true;
 }
 
-std::uint16_t* roomInRun(FzenContext& context, FzenScanPass& pass, Rows rows, bool rising) {
+std::uint16_t* roomInRun(FzenContext& context, FzenScanState& pass, Rows rows, bool rising) {
     if (!pass.runOpen || runsOf(context)[pass.runCount - 1].rising != rising) {
         if (!fzenEdgeRunStart(context, pass, rows.first, rising))
             return nullptr;
@@ -135,7 +135,7 @@ std::uint16_t* roomInRun(FzenContext& context, FzenScanPass& pass, Rows rows, bo
 
 template <bool edgeLists, bool dropout>
 std::uint16_t lineTo(FzenContext& context, void* state, std::int32_t x, std::int32_t y) {
-    FzenScanPass& pass = passOf(state);
+    FzenScanState& pass = passOf(state);
     if (isOutside(x, y))
         return fzenErrorTooLarge;
     const FzenPoint from = pass.point;
@@ -198,7 +198,7 @@ using LineTo = decltype(FzenOutlineSink::lineTo);
 template <LineTo line>
 std::uint16_t fzenScanQuadTo(FzenContext& context, void* state, std::int32_t cx, std::int32_t cy,
                              std::int32_t x, std::int32_t y) {
-    const FzenScanPass& pass = passOf(state);
+    const FzenScanState& pass = passOf(state);
     return fzenQuadSplit(pass.point, {cx, cy}, {x, y}, pass.shift,
                          [&](FzenPoint point) { return line(context, state, point.x, point.y); });
 }
@@ -206,13 +206,13 @@ std::uint16_t fzenScanQuadTo(FzenContext& context, void* state, std::int32_t cx,
 template <LineTo line>
 std::uint16_t fzenScanCubicTo(FzenContext& context, void* state, std::int32_t c1x, std::int32_t c1y,
                               std::int32_t c2x, std::int32_t c2y, std::int32_t x, std::int32_t y) {
-    const FzenScanPass& pass = passOf(state);
+    const FzenScanState& pass = passOf(state);
     return fzenCubicSplit(pass.point, {c1x, c1y}, {c2x, c2y}, {x, y}, pass.shift,
                           [&](FzenPoint point) { return line(context, state, point.x, point.y); });
 }
 
 std::uint16_t fzenScanBeginContour(FzenContext&, void* state, std::uint16_t flag) {
-    FzenScanPass& pass = passOf(state);
+    FzenScanState& pass = passOf(state);
     pass.risingInk = (flag != 1) != pass.mirrored;
     pass.runOpen = false;
     ++pass.contours;
@@ -228,14 +228,14 @@ std::uint16_t fzenScanMoveTo(FzenContext&, void* state, std::int32_t x, std::int
 }
 
 std::uint16_t fzenScanEndContour(FzenContext&, void* state) {
-    FzenScanPass& pass = passOf(state);
+    FzenScanState& pass = passOf(state);
     if (pass.dropout)
         pass.trail.endContour();
     return fzenOk;
 }
 
 template <LineTo line>
-FzenOutlineSink sinkWith(FzenScanPass& pass) {
+FzenOutlineSink sinkWith(FzenScanState& pass) {
     return {fzenIgnore,     fzenIgnore, fzenScanBeginContour, fzenScanEndContour,
             fzenScanMoveTo, line,       fzenScanQuadTo<line>, fzenScanCubicTo<line>,
             &pass};
@@ -276,7 +276,7 @@ void sortByColumn(ActiveRun* active, std::uint32_t count) {
 
 // Calls `fill` for each row that runs meet, from the bottom up, with those runs from left to right.
 template <class Fill>
-std::uint16_t walkRows(FzenContext& context, const FzenScanPass& pass, Fill fill) {
+std::uint16_t walkRows(FzenContext& context, const FzenScanState& pass, Fill fill) {
     const std::uint32_t count = pass.runCount;
     if (!fzenBufferRoom(context, context.buffers.active,
                         std::uint64_t{count} * (sizeof(ActiveRun) + sizeof(PendingRun))))
@@ -337,14 +337,14 @@ void storeBig(std::uint8_t* bytes, std::uint64_t word, std::size_t count) {
 
 }  // namespace
 
-FzenOutlineSink fzenScanSink(FzenScanPass& pass, bool edgeLists) {
+FzenOutlineSink fzenScanInstall(FzenScanState& pass, bool edgeLists) {
     if (edgeLists)
         return pass.dropout ? sinkWith<fzenScanLineToListDropout>(pass)
                             : sinkWith<fzenScanLineToList>(pass);
     return pass.dropout ? sinkWith<fzenScanLineToDropout>(pass) : sinkWith<fzenScanLineTo>(pass);
 }
 
-void fzenParityFill(FzenScanPass& pass) {
+void fzenParityFill(FzenScanState& pass) {
     std::uint8_t* row = pass.bitmap;
     for (std::int32_t r = 0; r < pass.rows; ++r, row += pass.bytesPerRow) {
         std::uint64_t inside = 0;  // all ones while the row goes on with ink
@@ -361,7 +361,7 @@ void fzenParityFill(FzenScanPass& pass) {
     }
 }
 
-std::uint16_t fzenEdgeListFill(FzenContext& context, FzenScanPass& pass) {
+std::uint16_t fzenEdgeListFill(FzenContext& context, FzenScanState& pass) {
     return walkRows(context, pass,
                     [&pass](std::int32_t row, const ActiveRun* runs, std::uint32_t count) {
                         std::uint8_t* const pixels =
@@ -379,7 +379,8 @@ std::uint16_t fzenEdgeListFill(FzenContext& context, FzenScanPass& pass) {
                     });
 }
 
-std::uint16_t fzenContourSenseScan(FzenContext& context, FzenScanPass& pass, std::uint8_t* turned) {
+std::uint16_t fzenContourSenseScan(FzenContext& context, FzenScanState& pass,
+                                   std::uint8_t* turned) {
     FzenEdgeRun* const runs = runsOf(context);
     const auto count = [runs](std::int32_t, const ActiveRun* active, std::uint32_t activeCount) {
         std::int32_t winding = 0;

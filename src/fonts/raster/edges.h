@@ -26,7 +26,7 @@ struct FzenEdgeRun {
 // scanline r has y = r << shift. An edge crosses it when its lower end lies below and its upper end
 // on or above it. A crossing stands for the first column whose centre lies right of it, so that the
 // ink between two crossings is [left column, right column).
-struct FzenScanPass {
+struct FzenScanState {
     std::int32_t shift;
     std::int32_t half;  // half a pixel
     std::int32_t rows;
@@ -50,14 +50,14 @@ struct FzenScanPass {
 
 // The sink that fills a pass. With edge lists crossings are kept for fzenEdgeListFill or
 // fzenContourSenseScan; without them they toggle pixels for fzenParityFill.
-FzenOutlineSink fzenScanSink(FzenScanPass& pass, bool edgeLists);
+FzenOutlineSink fzenScanInstall(FzenScanState& pass, bool edgeLists);
 
 // Inks everything between an odd crossing and the next one of a row: the even-odd rule.
-void fzenParityFill(FzenScanPass& pass);
+void fzenParityFill(FzenScanState& pass);
 
 // The non-zero rule. 15 when a contour was not closed.
-std::uint16_t fzenEdgeListFill(FzenContext& context, FzenScanPass& pass);
+std::uint16_t fzenEdgeListFill(FzenContext& context, FzenScanState& pass);
 
 // Writes a byte for each contour of the pass: 1 when most of its edges open and close spans the
 // wrong way round. `turned` has room for pass.contours bytes, zeroed.
-std::uint16_t fzenContourSenseScan(FzenContext& context, FzenScanPass& pass, std::uint8_t* turned);
+std::uint16_t fzenContourSenseScan(FzenContext& context, FzenScanState& pass, std::uint8_t* turned);

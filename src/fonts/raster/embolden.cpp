@@ -1,5 +1,7 @@
 #include "fonts/raster/embolden.h"
 
+#include <cmath>
+
 #include "fonts/core/context.h"
 #include "fonts/core/errors.h"
 #include "fonts/core/fixed.h"
@@ -123,10 +125,15 @@ std::uint16_t fzenBoldSetup(FzenContext& context, const FzenFont& font, FzenBold
         return fzenNoteDivision;
 
     const double em = 2.0 * strength / 32768;
-    fzenBoldAmounts(glyph, strength, em * glyph.unitsPerEmX);
-    // Device units an em that the outline moves. TrueType takes slightly less than 64 a pixel.
-    const double length = em * (font.tech->technology == fzenPostScript ? 16 : 63.488);
     const FzenSize& size = context.size;
+    const bool own = fzenIsOwnFormat(font.tech->technology);
+    const double width = em * (own ? font.unitsPerEm : glyph.unitsPerEmX);
+    const bool rescaled = own && glyph.unitsPerEmX != font.unitsPerEm;
+    fzenBoldAmounts(glyph, strength, rescaled ? fzenRescaled(fzenRoundToLong(width)) : width);
+    // How far the outline moves, for the matrix to make device units of it. TrueType takes slightly
+    // less than 64 a pixel.
+    const double length = own ? std::ldexp(width, size.shift)
+                              : em * (font.tech->technology == fzenPostScript ? 16 : 63.488);
     vectors.horizontal = {fzenRoundToLong(length * size.a), fzenRoundToLong(length * size.b)};
     vectors.vertical = {fzenRoundToLong(length * size.c), fzenRoundToLong(length * size.d)};
     widen(glyph.box, vectors.horizontal);

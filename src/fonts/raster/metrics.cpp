@@ -54,7 +54,8 @@ void fzenCharOriginSet(const FzenContext& context, const FzenGlyphWork& work, st
     character.originY = sixteenths(top - glyph.originY, size.shift) + 16 * turned.y;
     if (work.escapement && glyph.unitsPerEmX) {
         const int room = (work.escapement - glyph.escapement) / 2;
-        const double ems = double(room) / glyph.unitsPerEmX;
+        // The matrix of a mirrored glyph points backwards.
+        const double ems = (glyph.symmetry & 2 ? -size.em : size.em) * room / glyph.unitsPerEmX;
         character.originX += fzenRoundToLong(16 * ems * size.a);
         character.originY += fzenRoundToLong(16 * ems * size.b);
     }

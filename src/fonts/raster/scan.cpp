@@ -44,8 +44,8 @@ bool isTooLarge(const PixelBox& pixels) {
            pixels.rows > longestSide;
 }
 
-FzenScanPass makePass(const FzenContext& context, const PixelBox& pixels) {
-    FzenScanPass pass{};
+FzenScanState makePass(const FzenContext& context, const PixelBox& pixels) {
+    FzenScanState pass{};
     pass.shift = context.size.shift;
     pass.half = (1 << pass.shift) >> 1;
     pass.rows = static_cast<std::int32_t>(pixels.rows);
@@ -63,7 +63,7 @@ std::uint16_t fzenScanRender(FzenContext& context, const FzenGlyphWork& work,
                           static_cast<std::int32_t>(half - pixels.bottom));
 }
 
-std::uint16_t beginTrail(FzenContext& context, FzenScanPass& pass) {
+std::uint16_t beginTrail(FzenContext& context, FzenScanState& pass) {
     const std::uint64_t size = (pass.rows + std::uint64_t{2}) * pass.bytesPerRow;
     if (!fzenBufferRoom(context, context.buffers.trail, size))
         return fzenErrorNoBitmapMemory;
@@ -73,25 +73,66 @@ std::uint16_t beginTrail(FzenContext& context, FzenScanPass& pass) {
     return fzenOk;
 }
 
-std::uint16_t fzenScanBitmapBegin(FzenContext& context, const FzenGlyphWork& work,
-                                  const PixelBox& pixels, FzenChar& character) {
-    if (context.glyph.pen)
-        return fzenStrokeRender(context, work, character);
-    FzenScanPass pass = makePass(context, pixels);
-    pass.bytesPerRow = character.bytesPerRow;
-    pass.bitmap = character.data();
+// Hands on the contours from `first` to before `end`.
+struct PartFilter {
+    std::uint32_t first, end;
+    FzenOutlineSink next;
+    std::uint32_t contours;  // begun so far
+};
+
+template <auto callback, class... Arguments>
+std::uint16_t forwardInPart(FzenContext& context, void* pass, Arguments... arguments) {
+    const PartFilter& filter = *static_cast<PartFilter*>(pass);
+    if (filter.contours <= filter.first || filter.contours > filter.end)
+        return fzenOk;
+    return fzenForward<PartFilter, callback>(context, pass, arguments...);
+}
+
+std::uint16_t beginInPart(FzenContext& context, void* pass, std::uint16_t flag) {
+    ++static_cast<PartFilter*>(pass)->contours;
+    return forwardInPart<&FzenOutlineSink::beginContour>(context, pass, flag);
+}
+
+// The sink that takes one part of the glyph into `next`. `filter` must outlive it.
+FzenOutlineSink fzenPartSelect(PartFilter& filter, const FzenGlyph& glyph, unsigned part,
+                               const FzenOutlineSink& next) {
+    if (glyph.partCount < 2)
+        return next;
+    filter = {part ? glyph.partEnds[part - 1] : 0u, glyph.partEnds[part], next, 0};
+    return {fzenIgnore,
+            fzenIgnore,
+            beginInPart,
+            forwardInPart<&FzenOutlineSink::endContour>,
+            forwardInPart<&FzenOutlineSink::moveTo>,
+            forwardInPart<&FzenOutlineSink::lineTo>,
+            forwardInPart<&FzenOutlineSink::quadTo>,
+            forwardInPart<&FzenOutlineSink::cubicTo>,
+            &filter};
+}
+
+// Fills one part, or all of a glyph that has none, into cleared rows.
+std::uint16_t fillPart(FzenContext& context, const FzenGlyphWork& work, const PixelBox& pixels,
+                       unsigned part, std::uint8_t* bitmap, std::uint32_t bytesPerRow) {
+    const auto render = [&](const FzenOutlineSink& sink) {
+        PartFilter filter;
+        return fzenScanRender(context, work, pixels,
+                              fzenPartSelect(filter, context.glyph, part, sink));
+    };
+    FzenScanState pass = makePass(context, pixels);
+    pass.bytesPerRow = bytesPerRow;
+    pass.bitmap = bitmap;
     if (context.size.dropout) {
         if (const std::uint16_t error = beginTrail(context, pass))
             return error;
         // The trail lies on the inner side of the contours, whichever way round they run.
         FzenAreaPass sum;
-        if (const std::uint16_t error = fzenScanRender(context, work, pixels, fzenAreaSink(sum)))
+        if (const std::uint16_t error = render(fzenAreaSink(sum)))
             return error;
         if (sum.area != 0)
             pass.mirrored = sum.area < 0;
     }
     const bool edgeLists = context.size.edgeLists || context.glyph.isStroked;
-    std::uint16_t error = fzenScanRender(context, work, pixels, fzenScanSink(pass, edgeLists));
+    std::uint16_t error = render(fzenScanInstall(pass, edgeLists));
     if (!error) {
         if (edgeLists)
             error = fzenEdgeListFill(context, pass);
@@ -99,8 +140,34 @@ std::uint16_t fzenScanBitmapBegin(FzenContext& context, const FzenGlyphWork& wor
             fzenParityFill(pass);
     }
     if (!error && pass.dropout)
-        pass.trail.merge(pass.bitmap);
+        pass.trail.fzenScanEdgeMerge(pass.bitmap);
     return error;
+}
+
+void fzenPartMerge(const std::uint8_t* part, FzenChar& character) {
+    for (std::uint32_t i = 0; i < character.dataSize; ++i)
+        character.data()[i] |= part[i];
+}
+
+// Each part is filled by itself, so that parts which overlap do not cancel each other.
+std::uint16_t fzenCompoundRender(FzenContext& context, const FzenGlyphWork& work,
+                                 const PixelBox& pixels, FzenChar& character) {
+    std::uint16_t error =
+        fillPart(context, work, pixels, 0, character.data(), character.bytesPerRow);
+    for (unsigned part = 1; !error && part < context.glyph.partCount; ++part) {
+        const FzenHeldBlock rows(context, fzenCharAlloc(context, character.dataSize));
+        if (!rows.data())
+            return fzenErrorNoBitmapMemory;
+        error = fillPart(context, work, pixels, part, rows.data(), character.bytesPerRow);
+        fzenPartMerge(rows.data(), character);
+    }
+    return error;
+}
+
+std::uint16_t fzenScanBitmapBegin(FzenContext& context, const FzenGlyphWork& work,
+                                  const PixelBox& pixels, FzenChar& character) {
+    return context.glyph.pen ? fzenStrokeRender(context, work, character)
+                             : fzenCompoundRender(context, work, pixels, character);
 }
 
 bool hasInk(const FzenChar& character, std::int32_t column) {
@@ -156,8 +223,9 @@ std::uint16_t fzenScanSense(FzenContext& context, const FzenGlyphWork& work) {
     const PixelBox pixels = fzenPixelBox(context.glyph.box, context.size.shift);
     if (isTooLarge(pixels))
         return fzenErrorTooLarge;
-    FzenScanPass pass = makePass(context, pixels);
-    if (const std::uint16_t error = fzenScanRender(context, work, pixels, fzenScanSink(pass, true)))
+    FzenScanState pass = makePass(context, pixels);
+    if (const std::uint16_t error =
+            fzenScanRender(context, work, pixels, fzenScanInstall(pass, true)))
         return error;
 
     auto* turned = fzenRecords<std::uint8_t>(context, pass.contours + 1, FzenBudget::work);

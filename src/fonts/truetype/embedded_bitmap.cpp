@@ -29,32 +29,41 @@ struct Metrics {
 struct FzenSbitGlyph {
     int format;
     Metrics metrics;
-    FzenTtBytes image;  // without its metrics
+    FzenTtBlock block;
+    FzenTtBytes image;  // within the block, without its metrics
 };
 
 struct Strike {
-    FzenTtBytes ranges;  // the strike's index, from its list of ranges on
+    std::uint64_t ranges;  // where in 'EBLC' its index begins, with the list of ranges
     std::uint32_t rangeCount;
 };
+
+// A stretch of 'EBLC' that ends early where the table does.
+FzenTtBlock indexBlock(const FzenTtTables& tables, std::uint64_t offset, std::uint64_t length) {
+    const std::uint64_t size = tables.places[fzenTtEblc].length;
+    return {tables, fzenTtEblc, offset, offset < size ? std::min(length, size - offset) : 0};
+}
 
 // Text that leans by 10 to 14 degrees wants an italic strike; any other slant wants the outline.
 bool isItalic(const FzenSize& size) {
     return size.c >= 0.1763153076171875 * size.d && size.c < 0.24932861328125 * size.d;
 }
 
-bool findStrike(const FzenContext& context, const FzenTtBytes& index, bool bold, Strike& strike) {
+bool findStrike(const FzenContext& context, const FzenTtTables& tables, bool bold, Strike& strike) {
     const FzenSize& size = context.size;
     const bool italic = isItalic(size);
     if (size.pixelsPerEmX <= 0 || size.pixelsPerEmY <= 0 || size.b != 0 || (size.c != 0 && !italic))
         return false;
-    const std::uint32_t count = index.u32(4);
+    const std::uint32_t count = indexBlock(tables, 0, 8).bytes().u32(4);
+    const FzenTtBlock block = indexBlock(tables, 0, 8 + 48ull * count);
+    const FzenTtBytes& index = block.bytes();
     for (std::uint64_t i = 0; i < count && index.has(8 + 48 * i, 48); ++i) {
         const std::uint8_t* const entry = index.data + 8 + 48 * i;
         const int flags = entry[47];
         if (entry[44] != size.pixelsPerEmX || entry[45] != size.pixelsPerEmY || entry[46] != 1 ||
             bool(flags & strikeBold) != bold || bool(flags & strikeItalic) != italic)
             continue;
-        strike = {index.from(fzenBig32(entry)), fzenBig32(entry + 8)};
+        strike = {fzenBig32(entry), fzenBig32(entry + 8)};
         return true;
     }
     return false;
@@ -110,6 +119,28 @@ Location fzenSbitIndexLookup(const FzenTtBytes& subtable, std::uint32_t index,
     }
 }
 
+// The bytes of an index subtable for a range of `count` glyphs, by its first 24.
+std::uint64_t fzenSbitIndexSize(const FzenTtBytes& head, std::uint64_t count) {
+    switch (head.u16(0)) {
+        case 1:
+            return 12 + 4 * count;
+        case 3:
+            return 10 + 2 * count;
+        case 4:
+            return 16 + 4ull * head.u32(8);
+        case 5:
+            return 24 + 2ull * head.u32(20);
+        default:
+            return 20;
+    }
+}
+
+FzenTtBlock fzenSbitIndexRead(const FzenTtTables& tables, std::uint64_t offset,
+                              std::uint64_t count) {
+    return indexBlock(tables, offset,
+                      fzenSbitIndexSize(indexBlock(tables, offset, 24).bytes(), count));
+}
+
 // The metrics that lead an image of each format: small ones of 5 bytes, big ones of 8.
 unsigned metricsSize(int format) {
     constexpr std::uint8_t sizes[] = {0, 5, 5, 0, 0, 0, 8, 8, 5, 8};
@@ -118,25 +149,30 @@ unsigned metricsSize(int format) {
 
 bool findInStrike(const FzenTtTables& tables, const Strike& strike, std::uint32_t glyph,
                   FzenSbitGlyph& found) {
+    const FzenTtBlock list = indexBlock(tables, strike.ranges, 8ull * strike.rangeCount);
+    const FzenTtBytes& ranges = list.bytes();
     std::uint64_t low = 0;
     std::uint64_t high = strike.rangeCount;
     while (low < high) {
         const std::uint64_t middle = (low + high) / 2;
-        if (strike.ranges.u16(8 * middle + 2) < glyph)
+        if (ranges.u16(8 * middle + 2) < glyph)
             low = middle + 1;
         else
             high = middle;
     }
-    if (low == strike.rangeCount || strike.ranges.u16(8 * low) > glyph)
+    if (low == strike.rangeCount || ranges.u16(8 * low) > glyph)
         return false;
 
-    const FzenTtBytes subtable = strike.ranges.from(strike.ranges.u32(8 * low + 4));
-    const Location location =
-        fzenSbitIndexLookup(subtable, glyph - strike.ranges.u16(8 * low), glyph);
+    const std::uint32_t first = ranges.u16(8 * low);
+    const FzenTtBlock index = fzenSbitIndexRead(tables, strike.ranges + ranges.u32(8 * low + 4),
+                                                ranges.u16(8 * low + 2) - first + 1);
+    const FzenTtBytes& subtable = index.bytes();
+    const Location location = fzenSbitIndexLookup(subtable, glyph - first, glyph);
     if (location.length == 0)
         return false;
     found.format = subtable.u16(2);
-    found.image = tables[fzenTtEbdt].part(subtable.u32(4) + location.offset, location.length);
+    found.block = {tables, fzenTtEbdt, subtable.u32(4) + location.offset, location.length};
+    found.image = found.block.bytes();
     const unsigned leading = metricsSize(found.format);
     const int indexFormat = subtable.u16(0);
     if (leading)
@@ -151,12 +187,13 @@ bool findInStrike(const FzenTtTables& tables, const Strike& strike, std::uint32_
 
 bool findStrikeOf(const FzenContext& context, const FzenTtFont& font, Strike& strike) {
     const std::uint16_t kind = fzenOutputKind(context.selected);
-    const FzenTtBytes& index = font.tables[fzenTtEblc];
-    if ((kind != fzenKindBitmap && kind != fzenKindStrikes) || !index || !font.tables[fzenTtEbdt])
+    const FzenTtTables& tables = font.tables;
+    if ((kind != fzenKindBitmap && kind != fzenKindStrikes) || !tables.has(fzenTtEblc) ||
+        !tables.has(fzenTtEbdt))
         return false;
     const bool bold = context.selected.outlineParam > boldThreshold;
-    return findStrike(context, index, bold, strike) ||
-           (bold && findStrike(context, index, false, strike));
+    return findStrike(context, tables, bold, strike) ||
+           (bold && findStrike(context, tables, false, strike));
 }
 
 // Copies images into a bitmap, clipped to it.

@@ -2,7 +2,7 @@
 
 #include <doctest/doctest.h>
 
-#include "fonts/truetype/test_font_builder.h"
+#include "fonts/truetype/test_container.h"
 
 namespace {
 
@@ -55,11 +55,18 @@ const char* const cross = ".#.\n###\n.#.\n";
 TEST_CASE("glyphs from a strike") {
     // Two crosses side by side, the second one clipped.
     const FontBytes pair{3, 5, 0, 5, 6, 0, 0, 2, 0, 0, 0, 0, 0, 1, 3, 0};
-    const FontFile font =
+    FontFile font =
         strikeFont({{1, crossByBytes}, {2, crossByBits}, {8, pair}, {1, {0, 0, 0, 0, 4}}}).build();
+    std::uint32_t flags = 0;
+    SUBCASE("in a font file") {}
+    SUBCASE("in a container") {
+        font = containerOf(font, true);
+        flags = fzenFlagContainer;
+    }
     TrueTypeEngine engine;
     FzenChar* character;
-    const FzenFontRequest request = TrueTypeEngine::request(font, 12);
+    FzenFontRequest request = TrueTypeEngine::request(font, 12);
+    request.flags = flags;
     for (const std::uint32_t glyph : {0u, 1u}) {
         CHECK(engine.get(request, glyph, character) == fzenOk);
         CHECK(character->fromStrike);

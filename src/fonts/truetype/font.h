@@ -5,6 +5,7 @@
 #include "fonts/truetype/charmap.h"
 #include "fonts/truetype/interpreter.h"
 #include "fonts/truetype/scaling.h"
+#include "fonts/truetype/segments.h"
 #include "fonts/truetype/tables.h"
 
 // By the glyph data format in 'head'.
@@ -17,6 +18,7 @@ enum class FzenTtClass : std::uint8_t {
 // The technology's part of a font object. All of it, with the work areas behind it, is one block.
 struct FzenTtFont {
     FzenTtTables tables;
+    FzenTtSegments segments;  // of a font given as a header
     std::uint16_t glyphCount;
     std::uint16_t unitsPerEm;
     std::uint16_t horizontalCount;  // glyphs with an advance of their own

@@ -51,13 +51,12 @@ std::uint64_t locationOf(const FzenTtFont& font, std::uint64_t glyph) {
     return font.longLocations ? loca.u32(4 * glyph) : 2u * loca.u16(2 * glyph);
 }
 
-FzenTtBytes fzenTtGlyphLocate(const FzenTtFont& font, std::uint32_t glyph) {
+FzenTtBlock fzenTtGlyphLocate(const FzenTtFont& font, std::uint32_t glyph) {
     const std::uint64_t offset = locationOf(font, glyph), next = locationOf(font, glyph + 1ull);
     if (next < offset)
         throw FzenFailure{fzenTtErrorOutside};
-    if (next == offset)
-        return {};
-    return font.tables.need(fzenTtGlyf).part(offset, next - offset);
+    return {font.tables, fzenTtGlyf, offset, next - offset,
+            font.isCompact() ? FzenTtBlock::plain : FzenTtBlock::glyph};
 }
 
 // Reads on from a place in the glyph's data.
@@ -154,7 +153,12 @@ Element Loader::fzenTtGlyphRead(std::uint32_t glyph, const Place& place) {
     m_globals.work -= elementWork;
     if (glyph >= m_font.glyphCount)
         throw FzenFailure{fzenTtErrorGlyphIndex};
-    const FzenTtBytes data = fzenTtGlyphLocate(m_font, glyph);
+    const FzenTtBlock block = fzenTtGlyphLocate(m_font, glyph);
+    const FzenTtBytes& data = block.bytes();
+    // Decoding costs by the byte, also where nothing reads it.
+    if (m_font.tables.container)
+        m_globals.work -=
+            std::min(m_globals.work, static_cast<std::int32_t>(data.size + block.packedSize()));
     const FzenTtMetrics metrics = fzenTtHMetrics(m_font, glyph);
     const std::int32_t contours = data ? data.s16(0) : 0;
     if (contours < -1 && !m_font.isCompact())

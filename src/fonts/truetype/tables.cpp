@@ -1,11 +1,19 @@
 #include "fonts/truetype/tables.h"
 
-#include "fonts/core/font.h"
+#include <algorithm>
+
+#include "fonts/own/packed_font.h"
 
 // A font file opens with a directory: a 12-byte header with the number of tables at offset 4, then
 // 16-byte records of tag, checksum, offset and length. A collection, 'ttcf', has the number of its
 // faces at offset 8 and from offset 12 the place of each face's directory. All offsets count from
 // the start of the file.
+
+struct FzenTtContainer {
+    FzenContext* context;
+    FzenHandleTable handles;  // all blocks of the container, the decoded tables among them
+    const FzenRacDecoder* decoder;
+};
 
 namespace {
 
@@ -22,14 +30,60 @@ constexpr std::uint32_t tags[fzenTtTableCount] = {
     tagOf("EBLC"), tagOf("EBDT"), tagOf("nstk"),
 };
 
-std::uint32_t directoryOffset(const FzenTtBytes& file, std::uint16_t face) {
-    if (file.size < 12)
-        throw FzenFailure{fzenTtErrorDirectory};
-    if (file.u32(0) != tagOf("ttcf"))
-        return 0;
-    if (face >= file.u32(8))
-        throw FzenFailure{fzenTtErrorFace};
-    return file.u32(12 + 4ull * face);
+// The directory of a file of `size` bytes, of which `read` copies a range.
+template <class Read>
+FzenTtTables readDirectory(std::uint64_t size, std::uint16_t face, Read read) {
+    std::uint8_t bytes[16];
+    const auto fetch = [&](std::uint64_t offset, std::uint64_t length, std::uint16_t error) {
+        if (offset + length > size)
+            throw FzenFailure{error};
+        read(offset, length, bytes);
+    };
+    fetch(0, 12, fzenTtErrorDirectory);
+    std::uint64_t directory = 0;
+    if (fzenBig32(bytes) == tagOf("ttcf")) {
+        if (face >= fzenBig32(bytes + 8))
+            throw FzenFailure{fzenTtErrorFace};
+        fetch(12 + 4 * face, 4, fzenTtErrorOutside);
+        directory = fzenBig32(bytes);
+        fetch(directory, 12, fzenTtErrorDirectory);
+    }
+    const unsigned count = fzenBig16(bytes + 4);
+    if (count == 0)
+        throw FzenFailure{fzenTtErrorNoGlyphs};
+
+    FzenTtTables tables{};
+    // Backwards, so that the first of two tables with one name counts.
+    for (unsigned i = count; i-- > 0;) {
+        fetch(directory + 12 + 16 * i, 16, fzenTtErrorDirectory);
+        const auto index = std::ranges::find(tags, fzenBig32(bytes)) - tags;
+        if (index == fzenTtTableCount)
+            continue;
+        const FzenTtPlace place{fzenBig32(bytes + 8), fzenBig32(bytes + 12), true};
+        tables.isOutside[index] = std::uint64_t{place.offset} + place.length > size;
+        tables.places[index] = tables.isOutside[index] ? FzenTtPlace{} : place;
+    }
+    return tables;
+}
+
+FzenTtTables unpackTables(FzenTtContainer& container, std::uint16_t face) {
+    const FzenRacDecoder& decoder = *container.decoder;
+    FzenTtTables tables = readDirectory(
+        decoder.reach(), face, [&](auto... range) { fzenRacRangeRead(decoder, range...); });
+    tables.container = &container;
+    tables.places[fzenTtCff] = {};
+    for (int index = 0; index < fzenTtTableCount; ++index) {
+        const FzenTtPlace& place = tables.places[index];
+        if (!place.isThere || index == fzenTtGlyf || index == fzenTtEblc || index == fzenTtEbdt)
+            continue;
+        auto* bytes = static_cast<std::uint8_t*>(fzenHandleAdd(
+            *container.context, container.handles, place.length + 1ull, FzenBudget::font));
+        if (!bytes)
+            throw FzenFailure{fzenErrorNoFontMemory};
+        fzenRacRangeRead(decoder, place.offset, place.length, bytes);
+        tables.entries[index] = {bytes, place.length};
+    }
+    return tables;
 }
 
 // Serif style, weight and slope out of the two tables that may hold them.
@@ -42,10 +96,7 @@ std::uint16_t styleOf(const FzenTtTables& tables) {
         flags |= family >> 8 == 8 || family == 8 ? 2 : 0;
         flags |= selection & 1 ? 4 : 0;
     } else if (const FzenTtBytes& pclt = tables[fzenTtPclt]; pclt.has(0, 54)) {
-        const int serif = pclt.u8(52) & 63;
-        flags |= pclt.u8(50) ? 1 : 0;
-        flags |= serif < 2 || serif == 9 ? 2 : 0;
-        flags |= pclt.u8(13) & 3 ? 4 : 0;
+        flags = fzenTtStyleFlags(pclt.u8(52), pclt.u8(50), pclt.u8(13));
     }
     return flags;
 }
@@ -62,35 +113,72 @@ unsigned fixedAdvance(const FzenTtTables& tables) {
 
 }  // namespace
 
-FzenTtTables fzenTtTablesRead(const FzenFont& font) {
-    if (!font.fontData)
-        throw FzenFailure{fzenTtErrorNoFile};
-    const FzenTtBytes file{font.fontData, font.fontDataSize};
-    const std::uint32_t directory = directoryOffset(file, font.faceIndex);
-    if (!file.has(directory, 12))
-        throw FzenFailure{fzenTtErrorDirectory};
-    const unsigned count = file.u16(directory + 4ull);
-    if (count == 0)
-        throw FzenFailure{fzenTtErrorNoGlyphs};
-    if (!file.has(directory + 12ull, 16ull * count))
-        throw FzenFailure{fzenTtErrorDirectory};
-
-    FzenTtTables tables{};
-    // Backwards, so that the first of two tables with one name counts.
-    for (unsigned i = count; i-- > 0;) {
-        const std::uint8_t* record = file.data + directory + 12 + 16 * std::size_t{i};
-        const std::uint32_t offset = fzenBig32(record + 8);
-        const std::uint32_t length = fzenBig32(record + 12);
-        for (int index = 0; index < fzenTtTableCount; ++index) {
-            if (fzenBig32(record) != tags[index])
-                continue;
-            const bool inside = file.has(offset, length);
-            tables.entries[index] =
-                inside ? FzenTtBytes{file.data + offset, length} : FzenTtBytes{};
-            tables.isOutside[index] = !inside;
-        }
-    }
+FzenTtTables fzenTtTablesRead(const FzenTtBytes& file, std::uint16_t face) {
+    FzenTtTables tables = readDirectory(
+        file.size, face, [&](std::uint64_t offset, std::uint64_t length, std::uint8_t* to) {
+            std::copy_n(file.data + offset, length, to);
+        });
+    for (int index = 0; index < fzenTtTableCount; ++index)
+        if (const FzenTtPlace& place = tables.places[index]; place.isThere)
+            tables.entries[index] = file.part(place.offset, place.length);
     return tables;
+}
+
+FzenTtTables fzenTtContainerRead(FzenContext& context, const FzenTtBytes& data,
+                                 std::uint16_t face) {
+    auto* container = fzenRecords<FzenTtContainer>(context, 1, FzenBudget::font);
+    if (!container)
+        throw FzenFailure{fzenTtErrorContainerMemory};
+    container->context = &context;
+    try {
+        container->decoder = &fzenRacOpen(context, container->handles, {data.data, data.size});
+        return unpackTables(*container, face);
+    } catch (const FzenFailure&) {
+        fzenTtContainerClose(container);
+        throw;
+    }
+}
+
+void fzenTtContainerClose(FzenTtContainer* container) {
+    if (!container)
+        return;
+    FzenContext& context = *container->context;
+    fzenTablesFree(context, container->handles);
+    fzenBlockFree(context, container);
+}
+
+FzenTtBlock::FzenTtBlock(const FzenTtTables& tables, FzenTtTableIndex index, std::uint64_t offset,
+                         std::uint64_t length, Contents contents)
+    : m_container(tables.container), m_packedSize(length) {
+    if (length == 0)
+        return;
+    if (!m_container) {
+        m_bytes = tables.need(index).part(offset, length);
+        return;
+    }
+    const FzenTtPlace& place = tables.places[index];
+    if (offset + length > place.length)
+        throw FzenFailure{fzenTtErrorOutside};
+    FzenContext& context = *m_container->context;
+    const FzenRacDecoder& decoder = *m_container->decoder;
+    offset += place.offset;
+    m_bytes.data = contents == glyph
+                       ? fzenRacBlockGet(context, decoder, offset, length, FzenBudget::work)
+                       : fzenRacRangeGet(context, decoder, offset, length, FzenBudget::work);
+    m_bytes.size = length;
+}
+
+FzenTtBlock::~FzenTtBlock() {
+    if (m_container)
+        fzenHandleFree(*m_container->context, m_container->handles,
+                       const_cast<std::uint8_t*>(m_bytes.data));
+}
+
+FzenTtBlock& FzenTtBlock::operator=(FzenTtBlock&& other) noexcept {
+    std::swap(m_container, other.m_container);
+    std::swap(m_bytes, other.m_bytes);
+    std::swap(m_packedSize, other.m_packedSize);
+    return *this;
 }
 
 std::uint16_t fzenTtAttributes(const FzenTtTables& tables) {
@@ -100,12 +188,5 @@ std::uint16_t fzenTtAttributes(const FzenTtTables& tables) {
         return flags;
     const unsigned advance = fixedAdvance(tables);
     const unsigned unitsPerEm = tables[fzenTtHead].has(0, 54) ? tables[fzenTtHead].u16(18) : 0;
-    const unsigned pitch = advance ? (12 * unitsPerEm + advance) / (2 * advance) : 0;
-    if (advance == 0)
-        flags |= 8;
-    else if (pitch == 10)
-        flags |= 16;
-    else if (pitch == 12)
-        flags |= 32;
-    return flags;
+    return flags | (advance ? fzenTtPitchFlag(unitsPerEm, advance) : 8);
 }

@@ -25,8 +25,8 @@ void readGlyphFormat(FzenTtFont& header, std::uint16_t format) {
         header.formatClass = FzenTtClass::compact;
         const FzenTtBytes& maxp = header.tables.need(fzenTtMaxp);
         const unsigned components = maxp.has(28, 2) ? maxp.u16(28) : 0;
-        header.locationBits =
-            static_cast<std::uint8_t>(std::bit_width(header.tables[fzenTtGlyf].size + 1));
+        header.locationBits = static_cast<std::uint8_t>(
+            std::bit_width(header.tables.places[fzenTtGlyf].length + 1ull));
         header.componentCountBits =
             static_cast<std::uint8_t>(std::bit_width(std::max(components, 1u)));
     } else if (format == 0x9654 || format == 0x9655) {
@@ -37,7 +37,7 @@ void readGlyphFormat(FzenTtFont& header, std::uint16_t format) {
 }
 
 // What the tables say about the whole font.
-FzenTtFont readHeader(const FzenTtTables& tables) {
+FzenTtFont readHeader(const FzenTtTables& tables, bool mayLackHhea) {
     FzenTtFont header{};
     header.tables = tables;
     const FzenTtBytes& head = tables.need(fzenTtHead);
@@ -49,40 +49,77 @@ FzenTtFont readHeader(const FzenTtTables& tables) {
 
     readGlyphFormat(header, head.u16(52));
 
-    const FzenTtBytes& hhea = tables.need(fzenTtHhea);
-    header.horizontalCount = hhea.u16(34);
-    header.descender = hhea.s16(6);
+    if (tables.has(fzenTtHhea) || !mayLackHhea) {
+        const FzenTtBytes& hhea = tables.need(fzenTtHhea);
+        header.horizontalCount = hhea.u16(34);
+        header.descender = hhea.s16(6);
+    }
     header.glyphCount = tables.need(fzenTtMaxp).u16(4);
     return header;
 }
 
-std::uint16_t fzenTtOpen(FzenContext& context, FzenFont& font) {
-    // Plain font files in memory; headers with segments and compressed containers are not.
-    if (!(font.requestTypeBits & fzenTypeInMemory) || (font.requestFlags & fzenFlagContainer) ||
-        font.technologyCode != 0)
-        return fzenTtErrorDataForm;
-    const FzenTtTables tables = fzenTtTablesRead(font);
-    font.hasSubFont = bool(tables[fzenTtCff]);
-    if (!font.hasSubFont && !tables[fzenTtGlyf])
-        return fzenTtErrorNoGlyphs;
-    FzenTtFont* const opened = fzenTtFontAlloc(context, readHeader(tables));
-    if (!opened)
-        return fzenErrorNoFontMemory;
-    font.truetype = opened;
-    font.unitsPerEm = opened->unitsPerEm;
+void allocate(FzenContext& context, FzenFont& font, const FzenTtTables& tables) {
+    font.truetype = fzenTtFontAlloc(context, readHeader(tables, font.technologyCode == 3));
+    if (!font.truetype)
+        throw FzenFailure{fzenErrorNoFontMemory};
+    font.unitsPerEm = font.truetype->unitsPerEm;
+}
+
+void openFile(FzenContext& context, FzenFont& font, const FzenTtBytes& file) {
+    const FzenTtTables tables = fzenTtTablesRead(file, font.faceIndex);
+    font.hasSubFont = tables.has(fzenTtCff);
+    if (!font.hasSubFont && !tables.has(fzenTtGlyf))
+        throw FzenFailure{fzenTtErrorNoGlyphs};
+    allocate(context, font, tables);
     font.fontFlags = fzenTtAttributes(tables);
-    if (font.hasSubFont) {
-        font.cffOffset = static_cast<std::uint64_t>(tables[fzenTtCff].data - font.fontData);
-        font.cffLength = tables[fzenTtCff].size;
+    font.cffOffset = tables.places[fzenTtCff].offset;
+    font.cffLength = tables.places[fzenTtCff].length;
+}
+
+void openContainer(FzenContext& context, FzenFont& font, const FzenTtBytes& data) {
+    const FzenTtTables tables = fzenTtContainerRead(context, data, font.faceIndex);
+    try {
+        if (!tables.has(fzenTtGlyf))
+            throw FzenFailure{fzenTtErrorNoGlyphs};
+        allocate(context, font, tables);
+    } catch (const FzenFailure&) {
+        fzenTtContainerClose(tables.container);
+        throw;
     }
-    return fzenOk;
+}
+
+void openHeader(FzenContext& context, FzenFont& font, const FzenTtBytes& header) {
+    const FzenTtSegments segments = fzenTtSegmentsRead(header, font.technologyCode);
+    allocate(context, font, fzenTtTablesRead(segments.tables, 0));
+    font.truetype->segments = segments;
+    if (font.technologyCode != 3)
+        font.fontFlags = fzenTtHeaderAttributes(header);
+}
+
+void fzenTtOpen(FzenContext& context, FzenFont& font) {
+    const bool header = font.technologyCode != 0;
+    if (!header && !(font.requestTypeBits & fzenTypeInMemory))
+        throw FzenFailure{fzenTtErrorDataForm};
+    if (!font.fontData)
+        throw FzenFailure{fzenTtErrorNoFile};
+    const FzenTtBytes data{font.fontData, font.fontDataSize};
+    if (header)
+        openHeader(context, font, data);
+    else if (font.requestFlags & fzenFlagContainer)
+        openContainer(context, font, data);
+    else
+        openFile(context, font, data);
 }
 
 void fzenTtClose(FzenContext& context, FzenFont& font) {
+    if (font.truetype)
+        fzenTtContainerClose(font.truetype->tables.container);
     fzenRelease(context, font.truetype);
 }
 
 std::uint16_t fzenTtReselect(FzenContext& context, FzenFont& font) {
+    if (font.technologyCode != 0)
+        return fzenOk;
     return fzenCmapRequestResolve(context, *font.truetype);
 }
 
@@ -103,6 +140,9 @@ std::uint16_t fzenTtSetTransform(FzenContext&, FzenFont& font, std::int32_t m00,
 }
 
 std::uint16_t fzenTtGlyphSelect(FzenContext& context, FzenFont& object, std::uint32_t code) {
+    // A header brings no glyphs.
+    if (object.technologyCode != 0)
+        return fzenErrorNotFound;
     FzenTtFont& font = *object.truetype;
     font.code = code;
     if (const std::uint16_t error = fzenTtGlyphIndexGet(context, font, code, object.glyphIndex))

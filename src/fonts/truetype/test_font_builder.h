@@ -9,32 +9,6 @@
 
 // For tests: makes small TrueType fonts with 1000 units an em, byte by byte.
 
-struct FontBytes : std::vector<std::uint8_t> {
-    using vector::vector;
-
-    FontBytes& u8(int value) {
-        push_back(static_cast<std::uint8_t>(value));
-        return *this;
-    }
-    FontBytes& u16(int value) { return u8(value >> 8).u8(value); }
-    FontBytes& u32(std::uint32_t value) {
-        return u16(static_cast<int>(value >> 16)).u16(static_cast<int>(value & 0xFFFF));
-    }
-    FontBytes& words(std::initializer_list<int> values) {
-        for (const int value : values)
-            u16(value);
-        return *this;
-    }
-    FontBytes& add(const std::vector<std::uint8_t>& bytes) {
-        insert(end(), bytes.begin(), bytes.end());
-        return *this;
-    }
-    void set16(std::size_t offset, int value) {
-        at(offset) = static_cast<std::uint8_t>(value >> 8);
-        at(offset + 1) = static_cast<std::uint8_t>(value);
-    }
-};
-
 struct DesignPoint {
     int x, y;
     bool onCurve = true;
