@@ -72,7 +72,8 @@ class Finder {
 
     void find(const FzenCocFont& font, std::uint16_t code, bool nested, int depth,
               FzenCocGlyph& glyph) {
-        if (depth > 2 * deepestNesting || ++m_lookups > mostLookups)
+        m_endless |= depth > 2 * deepestNesting || ++m_lookups > mostLookups;
+        if (m_endless)
             throw FzenFailure{fzenCocErrorPart};
         glyph.font = &font;
         glyph.code = code;
@@ -183,7 +184,8 @@ class Finder {
         if (tryToFind(font, code, nested, depth, part))
             return;
         const FzenCollections& collections = m_context.collections;
-        const std::uint32_t count = collections.noFallbackForParts ? 0 : m_context.fallback.count;
+        const std::uint32_t count =
+            collections.noFallbackForParts || m_endless ? 0 : m_context.fallback.count;
         try {
             for (const std::uint8_t number : std::span(m_context.fallback.fonts, count)) {
                 part.fallback = fzenCocFontLoad(m_context, *collections.fallbackFonts, number);
@@ -198,6 +200,7 @@ class Finder {
 
     FzenContext& m_context;
     int m_lookups = 0;
+    bool m_endless = false;  // a limit was reached: no other font is tried
 };
 
 std::uint16_t substitutedCode(std::uint16_t pending) {
