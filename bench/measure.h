@@ -15,7 +15,8 @@ double bestSeconds(Work&& work, double least = 0.5) {
         work();
         const double seconds = std::chrono::duration<double>(clock::now() - start).count();
         total += seconds;
-        if (seconds < best) best = seconds;
+        if (seconds < best)
+            best = seconds;
     }
     return best;
 }

@@ -121,7 +121,9 @@ enum {
     IMO_CAPS_TRIM_BAND_TO_CONTENT = 0x1,
     /* The device makes the `copies` of a sheet; else the system may send the sheet that often. */
     IMO_CAPS_REPEAT_SHEET = 0x2,
-    /* The same for the `copies` of a document, collated or not. */
+    /* The same for the `copies` of a document, collated or not. A module without this bit must not
+       make them: on PPD and GPD printers it is told the ticket's count though the system sends
+       every copy. */
     IMO_CAPS_REPEAT_DOC = 0x4,
     /* A side without colour is announced as such and comes in the gray format. Implies OPT_BW. */
     IMO_CAPS_OPT_GRAY = 0x8,

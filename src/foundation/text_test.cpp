@@ -82,18 +82,10 @@ TEST_CASE("Strings append, grow and convert") {
 TEST_CASE("Floats in markup are short and have a point") {
     const bool german = std::setlocale(LC_ALL, "de_DE.UTF-8") != nullptr;
     const std::pair<float, const char16_t*> cases[] = {
-        {2.5f, u"2.5"},
-        {0.1f, u"0.1"},
-        {-3, u"-3"},
-        {0, u"0"},
-        {1.0000004f, u"1"},
-        {123456.789f, u"123456.789063"},
-        {12.34f, u"12.34"},
-        {-0.05f, u"-0.05"},
-        {0.00012345678f, u"0.000123457"},
-        {1e-7f, u"1e-07"},
-        {3e9f, u"3e+09"},
-        {std::numeric_limits<float>::infinity(), u"inf"},
+        {2.5f, u"2.5"},     {0.1f, u"0.1"},     {-3, u"-3"},
+        {0, u"0"},          {1.0000004f, u"1"}, {123456.789f, u"123456.789063"},
+        {12.34f, u"12.34"}, {-0.05f, u"-0.05"}, {0.00012345678f, u"0.000123457"},
+        {1e-7f, u"1e-07"},  {3e9f, u"3e+09"},   {std::numeric_limits<float>::infinity(), u"inf"},
     };
     for (const auto& [value, wanted] : cases) {
         cmnString text;

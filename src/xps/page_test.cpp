@@ -1,10 +1,10 @@
 #include <doctest/doctest.h>
 
 #include "markup/elements/canvas.h"
+#include "markup/elements/fixed_page.h"
 #include "ticket/settings/sheet.h"
 #include "xps/dictionary_part.h"
 #include "xps/test_document.h"
-#include "markup/elements/fixed_page.h"
 
 namespace {
 
