@@ -12,7 +12,7 @@ import harness
 from harness import Job, rectangle
 from test_sheets import HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on
 from tickets import (collate, copies, create_overlay, duplex, image_watermark, mark_exception, n_up,
-                     overlay, page_ranges, scaling, text_watermark, ticket)
+                     orientation, overlay, page_ranges, scaling, text_watermark, ticket)
 from xps import XPS, subset
 
 SANS = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
@@ -96,6 +96,20 @@ class TextWatermarks(SheetsTest):
                 first = self.side("Final", FontSize=48, placement="TopLeft", **more)
                 self.assertAlmostEqual(ink(tiles.crop(box(first))) / ink(whole), 1, delta=0.03)
                 self.assertGreater(ink(tiles), 2 * ink(whole))
+
+    def test_text_is_whole_between_unequal_margins_however_a_landscape_page_is_turned(self):
+        def printed(placement, turn):
+            mark = text_watermark("DRAFT", FONT, placement=placement)
+            document = empty(1, mark, orientation(turn))
+            _, out = self.record(document, margins=(2, 4, 22, 36), dpi=192)
+            [side] = out.glob("*.ppm")
+            return ink(Image.open(side))
+
+        for turn in ("Landscape", "ReverseLandscape"):
+            whole = printed("Center", turn)
+            for corner in ("TopLeft", "BottomRight"):
+                with self.subTest(turn=turn, corner=corner):
+                    self.assertAlmostEqual(printed(corner, turn) / whole, 1, delta=0.02)
 
     def test_colour_layer_and_usage(self):
         def marked(**more):

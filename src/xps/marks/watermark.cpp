@@ -44,6 +44,17 @@ constexpr struct {
                {Begin, Middle},  {Begin, Begin}, {Middle, Middle}};
 static_assert(std::size(anchors) == std::size(placementNames));
 
+// A landscape page may come onto the sheet either way round, which only the device settles: its
+// edges are those of what is printable both ways. A fitted page is moved into the device's area.
+cmnRect anchorArea(const xpsPage& page, ptTicket* ticket) {
+    const cmnRect area = page.printableArea(ticket);
+    if (page.orientation(ticket) % 2 == 0 || page.has(xpsPageFitted))
+        return area;
+    const cmnVec2 media = page.mediaSize(ticket, true);
+    return cmnRectIntersectTo(
+        area, {media.x - area.x1, media.y - area.y1, media.x - area.x0, media.y - area.y0});
+}
+
 }  // namespace
 
 std::unique_ptr<ptPageWatermark> ptPageWatermark::create(const ptNode& feature) {
@@ -112,7 +123,7 @@ cmnRect ptPageWatermark::place(const xpsPage& page, ptTicket* ticket, const cmnV
         return positions[anchor];
     };
     const cmnVec2 media = page.mediaSize(ticket, true), moved = origin();
-    const cmnRect area = page.printableArea(ticket);
+    const cmnRect area = anchorArea(page, ticket);
     const float x = along(anchors[placement()].x, area.x0, area.x1, media.x, size.x) + moved.x;
     const float y = along(anchors[placement()].y, area.y0, area.y1, media.y, size.y) + moved.y;
     return {x, y, x + size.x, y + size.y};
