@@ -15,10 +15,7 @@ enum FzenPsError : std::uint16_t {
     fzenPsErrorSubrNumber = 313,      // no subroutine of that number
     fzenPsErrorGlyphData = 314,       // malformed CharStrings, or a charstring without end
     fzenPsErrorGlyphNumber = 315,     // more glyphs than the font said; a CID that its map lacks
-    fzenPsErrorSubrsMemory = 316,     // no memory for the table of subroutines
     fzenPsErrorNoSubrs = 317,         // a call in a font without subroutines
-    fzenPsErrorGlyphsMemory = 318,    // no memory for the table of glyphs
-    fzenPsErrorDataMemory = 320,      // no memory for the decrypted program
     fzenPsErrorCommand = 325,         // unknown command in a Type 1 charstring
     fzenPsErrorComponent = 326,       // no glyph for a part of an accented character
     fzenPsErrorOutlineFull = 328,     // outline too large

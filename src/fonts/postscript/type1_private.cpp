@@ -112,7 +112,7 @@ class Reader {
           dictionary(dictionary),
           values(dictionary ? dictionary->values : font.values) {}
 
-    // 0, or the error that ended the reading.
+    // 0, or the fault of the font that ended the reading.
     std::uint16_t read() {
         values.isEncrypted = true;
         values.lenIV = 4;
@@ -122,6 +122,9 @@ class Reader {
         } catch (const FzenFailure& failure) {
             error = failure.error;
         }
+        // The font is whole; it only has to wait for room.
+        if (error == fzenErrorNoFontMemory)
+            throw FzenFailure{error};
         fzenPsSetBlueZones(values.zones, hints[blueValues].values, hints[blueValues].count);
         fzenPsAddOtherBlues(values.zones, hints[otherBlues].values, hints[otherBlues].count);
         values.stemSnapH = widthsOf(hints[stemSnapH], hints[stdHW]);
@@ -229,7 +232,7 @@ class Reader {
             throw FzenFailure{fzenPsErrorSubrs};
         type1.subrs = fzenRecords<FzenT1String>(context, count, FzenBudget::font);
         if (!type1.subrs)
-            throw FzenFailure{fzenPsErrorSubrsMemory};
+            throw FzenFailure{fzenErrorNoFontMemory};
         type1.subrCount = count;
 
         Token token = next();
@@ -258,7 +261,7 @@ class Reader {
         const auto room = static_cast<std::uint32_t>(count.value);
         type1.glyphs = fzenRecords<FzenPsGlyph>(context, room, FzenBudget::font);
         if (!type1.glyphs)
-            throw FzenFailure{fzenPsErrorGlyphsMemory};
+            throw FzenFailure{fzenErrorNoFontMemory};
         return room;
     }
 

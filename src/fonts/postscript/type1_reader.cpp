@@ -241,7 +241,7 @@ void fzenT1EexecStart(FzenContext& context, FzenT1Font& type1, FzenPsBytes store
         throw FzenFailure{fzenPsErrorNoPrivate};
     std::uint8_t* to = type1.decrypted = fzenRecords<std::uint8_t>(context, size, FzenBudget::font);
     if (!to)
-        throw FzenFailure{fzenPsErrorDataMemory};
+        throw FzenFailure{fzenErrorNoFontMemory};
     type1.data = {to + padding, size - padding};
     std::uint16_t key = 55665;
     fzenT1FillInput(stored, hasSegments,

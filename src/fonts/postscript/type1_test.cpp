@@ -345,6 +345,22 @@ TEST_CASE("Type 1 fonts with multiple masters") {
     CHECK(barOf(engine, between, 200, 200) == "347");
 }
 
+TEST_CASE("large Type 1 fonts make room for one another") {
+    Type1Builder builder, subroutines;
+    builder.entries = "% " + std::string(600'000, 'x') + "\n";
+    subroutines.entries = builder.entries;
+    // Their table is the larger part of the font.
+    subroutines.subrs = {"10 hlineto 20 vlineto return"};
+    subroutines.subrs.resize(50'000);
+    subroutines.glyphs = {{"A", "5 600 hsbw 0 hmoveto 0 callsubr closepath endchar"}};
+    const FontFile fonts[] = {builder.pack(), builder.pack(), subroutines.pack()};
+    PostScriptEngine engine;
+    for (int round = 0; round < 2; ++round)
+        for (const FontFile& font : fonts)
+            CHECK(engine.outline(PostScriptEngine::cffRequest(font, 20 + round), 0) ==
+                  cornerOutline);
+}
+
 TEST_CASE("CID-keyed Type 1 fonts") {
     const FontFile font = cidFont();
     PostScriptEngine engine;
