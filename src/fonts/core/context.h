@@ -39,6 +39,11 @@ struct FzenContext {
     FzenChar* presetBlock;
     FzenCocSubstitution substitution;
     FzenCollections collections;
+    // Takes the work done since the last call, in steps of about a nanosecond, and answers whether
+    // to go on; if not, the operation in hand ends with fzenErrorStopped. Null: nobody counts, and
+    // only the engine's own limits hold. Called on the thread that uses the context.
+    bool (*spend)(void* caller, std::uint64_t steps);
+    void* caller;
 
     std::uint16_t stateFlags;  // FzenStateFlags
     const FzenTechTable* technologies[4];
