@@ -74,10 +74,10 @@ class SheetsTest(unittest.TestCase):
         self.assertEqual((job.status, job.errors), (0, ""))
         return job.sides
 
-    def record(self, document, settings="", *options, **more):
+    def record(self, document, settings="", *options, printer=None, **more):
         """Prints to the recording module; answers its calls and the folder of its files."""
         out = pathlib.Path(tempfile.mkdtemp(dir=self.folder))
-        job = Job(document, self.printer(*options, module=True, **more),
+        job = Job(document, printer or self.printer(*options, module=True, **more),
                   LUMIDRAX_RECORDER=f"out={out};{settings}")
         self.assertEqual(job.status, 0, job.errors)
         return (out / "calls.txt").read_text(), out

@@ -6,7 +6,8 @@
  * Its settings are "name=value" pairs, separated by semicolons, in the initialization text and in
  * the environment variable LUMIDRAX_RECORDER (which wins):
  *
- *   out=DIR           where calls.txt and the bitmaps go; without it neither is written
+ *   out=DIR           where calls.txt, the bitmaps and print tickets (ticket-SEQUENCE.xml) go;
+ *                     without it nothing is written
  *   files=sides       one bitmap a side and plane (default); files=bands: one a band; files=none
  *   data=events       what goes to the printer (default); data=pixels: the bands' rows; data=none
  *   format=rgb24      the device's pixels: rgb24 (default), rgb48 (needs with=colors), gray8,
@@ -812,6 +813,16 @@ static int32_t drawImage(void* module, const IMO_DRAWMATRIX* matrix, const IMO_D
 
 /* ---- Events -------------------------------------------------------------------------------- */
 
+static void keepTicket(const Recorder* r, uint32_t sequence, uint32_t size, const char* ticket) {
+    char path[MAX_PATH + 80];
+    snprintf(path, sizeof path, "%s/ticket-%u.xml", r->out, sequence);
+    FILE* file = r->out[0] && ticket ? fopen(path, "wb") : NULL;
+    if (file) {
+        fwrite(ticket, 1, size, file);
+        fclose(file);
+    }
+}
+
 static int32_t reset(void* module) {
     return note(module, "reset", "");
 }
@@ -830,6 +841,7 @@ static int32_t jobBegin(void* module, uint32_t id) {
     return beginJob(module, event(module, "jobBegin", " id=%u", id));
 }
 static int32_t jobBeginEx(void* module, const IMO_JOBINFO* job) {
+    keepTicket(module, job->ticketSequence, job->ticketSize, job->ticket);
     return beginJob(module, event(module, "jobBeginEx",
                                   " flags=0x%x id=%u name=\"%s\" comment=\"%s\" ticket=%u/%u",
                                   job->flags, job->jobId, text(job->name), text(job->comment),
@@ -852,6 +864,7 @@ static int32_t documentBegin(void* module, const char* comment, uint32_t color, 
                  text(comment), color, copies, dataSize);
 }
 static int32_t documentBeginEx(void* module, const IMO_DOCINFO* document) {
+    keepTicket(module, document->ticketSequence, document->ticketSize, document->ticket);
     ++((Recorder*)module)->documents;
     return event(module, "documentBeginEx",
                  " name=\"%s\" comment=\"%s\" color=%u copies=%u data=%u ticket=%u/%u",
