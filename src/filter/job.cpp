@@ -20,6 +20,7 @@
 #include "filter/raster_consumer.h"
 #include "foundation/attempt.h"
 #include "foundation/file_streams.h"
+#include "foundation/meter.h"
 #include "foundation/progress.h"
 #include "foundation/trace_log.h"
 #include "foundation/xml_names.h"
@@ -145,6 +146,7 @@ bool XpsProcess(cmnStream* input, cmnStream* output, uint32_t jobId, cfgBase* co
                 ImxLog* trace, cmnProgress* progress) try {
     const JobTrace current(trace);
     rovJobLog log(configuration->printerHandle(), current.log);
+    const cmnMeter meter(*progress);
     try {
         configuration->setXpsProcessFlag(1);
         return Job(*output, jobId, *configuration, *progress, log).run(*input);

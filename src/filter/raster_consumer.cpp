@@ -282,7 +282,7 @@ void rovConsumer::print(Side side) {
             sheetBegin(side);
         setUpColors(side);
         purgeNow();  // the passes convert colours, too
-        const rovSideContext context{output_, colors_, configuration_, memory_, progress_};
+        const rovSideContext context{output_, colors_, configuration_, memory_};
         if (rovDrawSide(context, *side.page, side.ticket.get(), backPending_ || duplexFlip_))
             return sideDone(side);
     }

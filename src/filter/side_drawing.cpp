@@ -60,9 +60,9 @@ cmnMatrix SideDrawing::placement(bool isBackSide) const {
 
 bool SideDrawing::run() {
     const uint32_t features = root_.featureBits();
-    const cmnRectInt rect = xamlRunPasses({output_, context_.colors, context_.configuration,
-                                           context_.memory, &page_, ticket_, &context_.progress},
-                                          root_, matrix_, output_.media.printable);
+    const cmnRectInt rect = xamlRunPasses(
+        {output_, context_.colors, context_.configuration, context_.memory, &page_, ticket_}, root_,
+        matrix_, output_.media.printable);
     if (cmnRectIsEmpty(rect))
         return false;
     draw(rect,
@@ -80,7 +80,6 @@ void SideDrawing::draw(cmnRectInt rect, bool color) {
     if (!cmnRectIsEmpty(rect)) {
         xamlStDraw walker(context_.colors, context_.memory, output_, context_.configuration, &page_,
                           ticket_);
-        walker.progress = &context_.progress;
         xamlDrawBands(root_, rect, walker, color);
     }
     if (!output_.sideEnd())

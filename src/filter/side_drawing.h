@@ -1,7 +1,6 @@
 #pragma once
 
 class cfgBase;
-class cmnProgress;
 class pntColorMgr;
 class pntMemMgr;
 class pntOut;
@@ -14,7 +13,6 @@ struct rovSideContext {
     pntColorMgr& colors;
     const cfgBase& configuration;
     pntMemMgr& memory;
-    cmnProgress& progress;
 };
 
 // Lays a page onto a side of the open sheet and draws it, from the side's begin to its end. The

@@ -39,7 +39,7 @@ void xamlDashState::init(const xamlPen_t& pen) {
 }
 
 void xamlDashState::restart() {
-    xamlBudget::charge(pieces.size());
+    cmnMeter::charge(cmnCost::dash, pieces.size());
     double rest = offset;
     for (piece = 0; rest > 0 && rest >= pieces[piece] && piece + 1 < pieces.size(); ++piece)
         rest -= pieces[piece];
@@ -48,7 +48,7 @@ void xamlDashState::restart() {
 }
 
 void xamlDashState::nextPiece() {
-    xamlBudget::charge(xamlCost::newPoint);
+    cmnMeter::charge(cmnCost::newPoint);
     ++switches;
     piece = piece + 1 < pieces.size() ? piece + 1 : 0;
     left = pieces[piece];

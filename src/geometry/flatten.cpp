@@ -317,7 +317,8 @@ class PathWriter {
     }
 
     void write(std::span<const cmnVec2> line, int flags, bool doubled = false) {
-        xamlBudget::charge(line.size() * xamlCost::newPoint * (flags & xamlLineFromArc ? 4 : 1));
+        cmnMeter::charge(flags & xamlLineFromArc ? cmnCost::arcPoint : cmnCost::newPoint,
+                         line.size());
         if (begun_)
             sink_.newSegment(static_cast<uint8_t>(flags));
         else

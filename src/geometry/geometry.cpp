@@ -40,7 +40,7 @@ void extendByArc(cmnRect& r, const xamlSegment_t& arc, const cmnVec2* p, float s
     extend(r, p[2]);
     if (p[1].x == 0 || p[1].y == 0 || cmnVec2Equal(p[0], p[2]))
         return;
-    xamlBudget::charge(xamlCost::element);
+    cmnMeter::charge(cmnCost::arc);
     const xamlArcCenter a = xamlArcSegment_t::centerParams(arc, p);
     const float c = static_cast<float>(std::cos(a.rotation * degree));
     const float s = static_cast<float>(std::sin(a.rotation * degree));
@@ -201,7 +201,7 @@ uint32_t xamlGeometry::featureBits(bool) {
 cmnRect xamlGeometry::localBounds(const cmnMatrix& matrix, const cmnRect& clip) {
     bounds_ = cmnRectEmpty;
     if (!shape.empty()) {
-        xamlBudget::charge(shape.points.size() * xamlCost::point);
+        cmnMeter::charge(cmnCost::point, shape.points.size());
         const cmnMatrix all = xamlTransformUnder(transform.get(), matrix);
         const float scale = all.maxScale();
         for (const xamlFigure_t& figure : shape.figures) {

@@ -143,7 +143,7 @@ void xamlStrokeFill::outerJoin(Points& side, const StrokePoint& vertex, cmnVec2 
 
 template <class Iterator>
 void xamlStrokeFill::write(Iterator begin, Iterator end) {
-    xamlBudget::charge(static_cast<uint64_t>(end - begin) * xamlCost::newPoint);
+    cmnMeter::charge(cmnCost::newPoint, static_cast<uint64_t>(end - begin));
     sink_.beginFigure(*begin, 0, xamlFigureFilled);
     while (++begin != end)
         sink_.newPoint(*begin);

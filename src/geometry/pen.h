@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "tree/budget.h"
+#include "tree/vector.h"
 
 enum xamlCap : uint8_t {
     xamlCapFlat = 0,

@@ -25,7 +25,7 @@ namespace {
 // Finds the edges that pass rows of the rectangle. False when there are none, and when some point
 // is not finite.
 bool collectEdges(const xamlShape& shape, const cmnRectInt& rect, ScanContext& context) {
-    xamlBudget::charge(shape.points.size() * xamlCost::point);
+    cmnMeter::charge(cmnCost::point, shape.points.size());
     auto& edges = context.edges;
     edges.clear();
     context.firstOfRow.assign(static_cast<size_t>(int64_t{rect.y1} - rect.y0), 0);
@@ -59,7 +59,7 @@ void moveTo(ScanEdge& edge, int32_t row) {
 
 void sortByX(ScanContext::Vector<ScanEdge>& edges) {
     if (edges.size() > 16)
-        xamlBudget::charge(edges.size() * std::bit_width(edges.size()) * xamlCost::crossing);
+        cmnMeter::charge(cmnCost::crossing, edges.size() * std::bit_width(edges.size()));
     std::sort(edges.begin(), edges.end(), isBefore);
 }
 
@@ -110,7 +110,7 @@ void scanRows(const cmnRectInt& rect, xamlFillRule rule, ScanContext& context, S
     for (int32_t row = rect.y0; row < rect.y1; ++row) {
         constexpr int32_t chargedRows = 16;  // at a time
         if ((row - rect.y0) % chargedRows == 0)
-            xamlBudget::charge(std::exchange(crossings, 0) * xamlCost::crossing);
+            cmnMeter::charge(cmnCost::crossing, std::exchange(crossings, 0));
         advance(active, row);
         const uint32_t first = context.firstOfRow[static_cast<size_t>(int64_t{row} - rect.y0)];
         if (first)
@@ -131,7 +131,7 @@ void scanRows(const cmnRectInt& rect, xamlFillRule rule, ScanContext& context, S
         sink.endRow();
         crossings += active.size() + 2;
     }
-    xamlBudget::charge(crossings * xamlCost::crossing);
+    cmnMeter::charge(cmnCost::crossing, crossings);
 }
 
 // Sets the bits of a mask.

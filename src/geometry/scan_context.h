@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "bitmap/format.h"
-#include "tree/budget.h"
+#include "tree/vector.h"
 
 struct xamlPen_t;
 

@@ -159,7 +159,7 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
 template <class Draw>
 void eachSeenLine(const xamlShape& shape, const cmnRectInt& rect, uint32_t width, float reach,
                   Draw&& draw) {
-    xamlBudget::charge(shape.points.size() * xamlCost::point);
+    cmnMeter::charge(cmnCost::point, shape.points.size());
     const auto visit = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
         const cmnRect box = cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y});
         const cmnRectInt seen =
@@ -169,8 +169,8 @@ void eachSeenLine(const xamlShape& shape, const cmnRectInt& rect, uint32_t width
             return;
         const auto columns = static_cast<uint64_t>(seen.x1 - seen.x0),
                    rows = static_cast<uint64_t>(seen.y1 - seen.y0);
-        xamlBudget::charge((1 + std::min(columns, rows)) * xamlCost::run +
-                           rows * width * xamlCost::crossing);
+        cmnMeter::charge(cmnCost::run, 1 + std::min(columns, rows));
+        cmnMeter::charge(cmnCost::crossing, rows * width);
         draw(p, q);
     };
     for (const xamlFigure_t& figure : shape.figures)

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bitmap/consumer.h"
-#include "foundation/progress.h"
 #include "markup/band_queue.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/fixed_page.h"
@@ -29,12 +28,11 @@ class BandLoop {
 
     void run() {
         const int32_t rows = static_cast<int32_t>(std::clamp(band_.maxHeight(), 1u, 0x7FFFFFFFu));
-        const xamlBudget budget(page_.allowance, walker_.progress, workScale(rows));
+        const cmnMeter meter(page_.allowance);
         xamlBandQueue queue(page_, side_.y0, rows);
         for (int32_t top = side_.y0, bottom; top < side_.y1; top = bottom) {
             bottom = static_cast<int32_t>(std::min(int64_t{top} + rows, int64_t{side_.y1}));
-            if (walker_.progress && walker_.progress->cancelled())
-                throw cmnException(kLocation, "Cancel detected");
+            cmnMeter::charge(cmnCost::element);
             if (xpsConsumer* const consumer = output_.getConsumer())
                 consumer->purgeNow();
             queue.admit(bottom);
@@ -43,16 +41,6 @@ class BandLoop {
     }
 
   private:
-    // How many times the usual work the printer makes of a page: by its resolution, its paper or
-    // its narrow bands. None of that is the page's doing.
-    double workScale(int32_t rows) const {
-        // A3 at 300 dpi, in bands of a megabyte.
-        constexpr double usualDensity = 300.0 * 300, usualPixels = 3508.0 * 4961, usualBands = 64;
-        return std::max({1.0, static_cast<double>(walker_.xRes) * walker_.yRes / usualDensity,
-                         static_cast<double>(cmnRectArea(side_)) / usualPixels,
-                         (static_cast<double>(side_.y1) - side_.y0) / rows / usualBands});
-    }
-
     void drawBand(const cmnRectInt& whole) {
         cmnRectInt content = cmnRectIntEmpty;
         uint32_t features = 0;

@@ -25,10 +25,9 @@ struct Page : TestDrawing {
     void block(xamlParent& parent, const cmnRect& rect, uint32_t rgb, float opacity = 1) {
         add(parent, cmnMake<TestBlock>(rect, rgb, opacity));
     }
-    void draw(bool fullColor = true, cmnProgress* progress = nullptr) {
+    void draw(bool fullColor = true) {
         root->setDeviceBounds({0, 0, float(side.x1), float(side.y1)});
         xamlStDraw walker(colors, memory, output, configuration, nullptr, nullptr);
-        walker.progress = progress;
         xamlDrawBands(*root, side, walker, fullColor);
     }
     void group() { root->groupTransparency(configuration); }
@@ -60,7 +59,7 @@ TEST_CASE("a band costs nothing for what lies below it, and the order of drawing
         }
         page.root->setDeviceBounds({0, 0, 8, height});
         page.group();
-        page.root->allowance.work = count * 5 * xamlCost::element / 2;
+        page.root->allowance.work = count * 5 * cmnCost::element.steps / 2;
         page.draw();
         CHECK(isNear(page.output.at(3, height - 1), 0x0100FE));
         CHECK(isNear(page.output.at(3, height - 100), kRed));
@@ -89,8 +88,9 @@ TEST_CASE("a side goes out band by band, and the page shrinks with it") {
 
     Page cancelled(40, 40);
     cmnProgress progress;
+    const cmnMeter meter(progress);
     progress.cancel();
-    CHECK_THROWS_WITH(cancelled.draw(true, &progress), "xamlNode::draw: Cancel detected");
+    CHECK_THROWS_WITH(cancelled.draw(), "cmnMeter::charge: Cancel detected");
     CHECK(cancelled.output.bands.empty());
 }
 

@@ -16,7 +16,7 @@ void xamlBandQueue::takeFrom(xamlParent& parent, int64_t ownBand) {
     uint32_t place = 0;
     for (xamlElement *child = parent.firstChild(), *next; child; child = next) {
         next = child->nextSibling();
-        xamlBudget::charge(xamlCost::skip);
+        cmnMeter::charge(cmnCost::skip);
         child->place_ = place++;
         const int64_t below = cmnRectRoundOut(child->deviceBounds()).y0 - top_;
         const int64_t band = std::max(top_ + below / rows_ * rows_, ownBand);

@@ -1,7 +1,5 @@
 #include "markup/draw_walker.h"
 
-#include "foundation/progress.h"
-
 xamlStDraw::xamlStDraw(pntColorMgr& colors, pntMemMgr& memory, pntOut& output,
                        const cfgBase& configuration, xpsPage* page, ptTicket* ticket)
     : pntDrawContext(colors, output, configuration),
@@ -15,10 +13,4 @@ xamlStDraw::xamlStDraw(const xamlStDraw& outer)
                  outer.ticket) {
     objectBounds = outer.objectBounds;
     contentDepth = outer.contentDepth + 1;
-    progress = outer.progress;
-}
-
-void xamlStDraw::checkCancelled() {
-    if (progress && drawn_++ % 1000 == 0 && progress->cancelled())
-        throw cmnException("xamlNode::draw", "Cancel detected");
 }

@@ -9,7 +9,6 @@
 #include "raster/draw_context.h"
 #include "tree/walkers.h"
 
-class cmnProgress;
 class ptTicket;
 class xamlParent;
 class xpsPage;
@@ -29,10 +28,6 @@ class xamlStDraw : public xamlSt, public pntDrawContext, public pntMemUser {
 
     xpsPage* const page;
     ptTicket* const ticket;
-
-    // Null: nobody can cancel. Tested between bands and every 1000 elements.
-    cmnProgress* progress = nullptr;
-    void checkCancelled();
 
     // Must hold an entry before anything is drawn.
     pntClip::Stack clips;
@@ -61,7 +56,6 @@ class xamlStDraw : public xamlSt, public pntDrawContext, public pntMemUser {
     }
 
   private:
-    uint32_t drawn_ = 0;  // elements since the last test
 };
 
 // Held by a brush while it draws its content with the walker of its element.

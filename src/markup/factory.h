@@ -35,7 +35,7 @@ struct xamlColor_t;
 class xamlFactory {
   public:
     // How deep a page may be. Beyond it the parse fails with an event, so that the passes over
-    // trees, which are recursive, have room on the stack. How much it may hold is its budget's
+    // trees, which are recursive, have room on the stack. How much it may hold is its allowance's
     // matter.
     static constexpr uint32_t maxDepth = 1000;     // elements inside each other, counted into
                                                    // the visuals of brushes

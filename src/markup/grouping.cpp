@@ -109,7 +109,7 @@ void Grouping::collect() {
             at = at->parent();
         at = at->nextSibling();
     }
-    room_ = std::min(room_, xamlBudget::memoryLeft() / 4 / kUsualBytes);
+    room_ = std::min(room_, cmnMeter::memoryLeft() / 4 / kUsualBytes);
 }
 
 void Grouping::run() {
@@ -174,7 +174,7 @@ xamlElement& Grouping::_splitAfter(xamlElement& element) {
     std::vector<xamlElement*> path;
     size_t deepest = 0;  // of those in the path whose parent has something behind them
     for (xamlElement* at = &element; at != &page_; at = at->parent()) {
-        xamlBudget::charge(xamlCost::visit);
+        cmnMeter::charge(cmnCost::visit);
         path.push_back(at);
         if (deepest == 0 && at->nextSibling() && at->parent() != &page_)
             deepest = path.size();
@@ -188,7 +188,7 @@ xamlElement& Grouping::_splitAfter(xamlElement& element) {
         else
             copy->prependChild(std::move(made));
         while (xamlElement* next = path[i - 1]->nextSibling()) {
-            xamlBudget::charge(xamlCost::visit);
+            cmnMeter::charge(cmnCost::visit);
             canvas.appendChild(next->unlink());
         }
         copy = &canvas;
@@ -206,7 +206,8 @@ void Grouping::_fillAnchor(xamlAnchor& anchor, const Items& items) {
     std::vector<Level> levels{{&page_, &anchor}};
     std::vector<xamlElement*> missing;
     const auto isOpen = [&](const xamlElement* canvas) {
-        xamlBudget::charge(xamlCost::visit + levels.size());
+        cmnMeter::charge(cmnCost::visit);
+        cmnMeter::charge(cmnCost::compare, levels.size());
         return std::any_of(levels.rbegin(), levels.rend(),
                            [=](const Level& level) { return level.original == canvas; });
     };

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "foundation/progress.h"
 #include "markup/brushes/visual.h"
 #include "markup/elements/canvas.h"
 #include "markup/elements/fixed_page.h"
@@ -81,7 +80,7 @@ xamlStOptimize::iterator::~iterator() {
 }
 
 void xamlStOptimize::iterator::enter(xamlElement& element) {
-    xamlBudget::charge(xamlCost::visit * 2);
+    cmnMeter::charge(cmnCost::enter);
     xamlResourceDictionary* dictionary = dictionaryOf(element);
     levels_.push_back({&element, xamlTransformUnder(element.renderTransform(), matrix()),
                        dictionary != nullptr, element.kind() == xamlKindAnchor});
@@ -189,16 +188,14 @@ cmnRef<xamlElement> xamlStOptimize::iterator::removeCurrent() {
 // ---------------------------------------------------------------------------------------- walk
 
 xamlStOptimize::xamlStOptimize(const cfgBase& configuration, pntColorMgr& colors, pntMemMgr& memory,
-                               xpsPage* page, ptTicket* ticket, const cmnRectInt& pageRect,
-                               cmnProgress* progress)
+                               xpsPage* page, ptTicket* ticket, const cmnRectInt& pageRect)
     : FlattenContext(configuration),
       configuration(configuration),
       colors(colors),
       memory(memory),
       page(page),
       ticket(ticket),
-      pageRect(pageRect),
-      progress_(progress) {}
+      pageRect(pageRect) {}
 
 void xamlStOptimize::registerHandler(Handler handler, uint32_t level, void* context) {
     handlers_[level].push_back({handler, context});
@@ -214,19 +211,13 @@ void xamlStOptimize::walk(xamlElement& root, const cmnMatrix& outer) {
         return;
     iterator at(*this, root, outer);
     while (at.current()) {
-        checkCancelled();
-        xamlBudget::charge(xamlCost::element / 2);
+        cmnMeter::charge(cmnCost::handle);
         runHandlers(at);
         if (!at.current())
             return;
         walkBrushes(*at.current(), at.matrix());
         at.next();
     }
-}
-
-void xamlStOptimize::checkCancelled() {
-    if (++visited_ % 1000 == 0 && progress_ && progress_->cancelled())
-        throw cmnException("xamlStOptimize::walk", "Cancel detected");
 }
 
 void xamlStOptimize::runHandlers(iterator& at) {

@@ -12,7 +12,6 @@
 #include "tree/walkers.h"
 
 class cfgBase;
-class cmnProgress;
 class pntColorMgr;
 class pntMemMgr;
 class ptTicket;
@@ -81,10 +80,9 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
     // replaces or removes the current one, all handlers run for the new one from the first on.
     using Handler = void (*)(xamlStOptimize& walker, iterator& at, void* context);
 
-    // Page, ticket and progress may be null.
+    // Page and ticket may be null.
     xamlStOptimize(const cfgBase& configuration, pntColorMgr& colors, pntMemMgr& memory,
-                   xpsPage* page, ptTicket* ticket, const cmnRectInt& pageRect,
-                   cmnProgress* progress);
+                   xpsPage* page, ptTicket* ticket, const cmnRectInt& pageRect);
 
     const cfgBase& configuration;
     pntColorMgr& colors;
@@ -99,7 +97,7 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
     // Levels 0 to 4: handlers of a lower one run first, of one level in the order they came.
     void registerHandler(Handler handler, uint32_t level = 0, void* context = nullptr);
     void handlersClear();
-    // Throws when a handler does, and "Cancel detected" when the job is cancelled.
+    // Throws when a handler does.
     void walk(xamlElement& root, const cmnMatrix& outer = {});
 
     // Handlers.
@@ -120,11 +118,8 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
     };
     void runHandlers(iterator& at);
     void walkBrushes(xamlElement& element, const cmnMatrix& matrix);
-    void checkCancelled();
 
     std::array<std::vector<Entry>, 5> handlers_;
-    cmnProgress* const progress_;
-    uint32_t visited_ = 0;
 };
 
 // The transform of a visual brush's visual, without the visual's own, under that of the element

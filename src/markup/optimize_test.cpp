@@ -17,7 +17,7 @@ struct Walk : TestMarkup {
     TestConfiguration configuration;
     pntMemMgr memory{1 << 20};
     pntColorMgr colors{configuration, output, memory};
-    xamlStOptimize walker{configuration, colors, memory, nullptr, nullptr, {}, nullptr};
+    xamlStOptimize walker{configuration, colors, memory, nullptr, nullptr, {}};
     cmnRef<xamlFixedPage> root;
 
     void load(std::string_view content) {

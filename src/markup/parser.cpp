@@ -241,11 +241,10 @@ class Walker final : public xamlStParse {
     using xamlStParse::xamlStParse;
 
     void countUse(xamlNode& resource) override {
-        constexpr uint64_t walks = 4;  // until its last user has gone
         const xamlExtent extent = measure(resource);
         if (pageMode && resource.kind() != xamlKindDictionary)
-            xamlBudget::promise(extent.bytes);
-        xamlBudget::charge(extent.nodes * walks * xamlCost::visit);
+            cmnMeter::promise(extent.bytes);
+        cmnMeter::charge(cmnCost::use, extent.nodes);
     }
 
     xamlMeasure measure;
@@ -394,7 +393,7 @@ uint32_t Parser::beginContent(uint32_t state, const xmlAttributes& attributes) {
     if (parent.belongs == Property && above.node)
         return refuseStart("%ls[%u]: %ls takes one element only; nm: %ls", parent.name,
                            element.name);
-    xamlBudget::charge(xamlCost::element);
+    cmnMeter::charge(cmnCost::element);
     cmnRef<xamlNode> node;
     switch (element.belongs) {
         case Figure:
@@ -580,19 +579,15 @@ uint64_t storedBytesOf(const opcPart& part) {
                                                                                           : 0;
 }
 
-const cmnProgress* progressOf(const opcPart& part) {
-    return part.package() ? part.package()->progress : nullptr;
-}
-
 }  // namespace
 
 cmnRef<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& page,
                                                   bool headerOnly) {
-    xamlAllowance allowance =
-        headerOnly ? xamlAllowance::ofMadePage() : xamlAllowance::ofMarkup(storedBytesOf(page));
+    cmnAllowance allowance =
+        headerOnly ? cmnAllowance::ofMadePage() : cmnAllowance::ofPage(storedBytesOf(page));
     cmnRef<xamlFixedPage> root;
     {
-        const xamlBudget budget(allowance, progressOf(page));
+        const cmnMeter meter(allowance);
         root = xamlAs<xamlFixedPage>(
             Parser(reader, page, nullptr, headerOnly)
                 .parse("%ls: Missing FixedPage element, or element not closed",
@@ -605,8 +600,8 @@ cmnRef<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& pa
 
 cmnRef<xamlResourceDictionary> xamlFactory::parseResourceDictionary(xmlReader& reader,
                                                                     xamlDictionaryPart& part) {
-    xamlAllowance allowance = xamlAllowance::ofDictionary(storedBytesOf(part));
-    const xamlBudget budget(allowance, progressOf(part));
+    cmnAllowance allowance = cmnAllowance::ofDictionary(storedBytesOf(part));
+    const cmnMeter meter(allowance);
     return xamlAs<xamlResourceDictionary>(
         Parser(reader, part, &part, false)
             .parse("%ls: Missing ResourceDictionary element, or element not closed",

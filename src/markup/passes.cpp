@@ -37,8 +37,7 @@ class Passes {
     Passes(const xamlPassContext& job, xamlFixedPage& root, const cmnRectInt& content)
         : job_(job),
           root_(root),
-          walker_(job.configuration, job.colors, job.memory, job.page, job.ticket, content,
-                  job.progress) {
+          walker_(job.configuration, job.colors, job.memory, job.page, job.ticket, content) {
         walker_.xRes = job.output.media.xRes;
         walker_.yRes = job.output.media.yRes;
         walker_.visibleArea = floating(content);
@@ -117,7 +116,9 @@ void Passes::groupPass() {
 
 cmnRectInt xamlRunPasses(const xamlPassContext& job, xamlFixedPage& root, const cmnMatrix& toDevice,
                          const cmnRectInt& printable) {
-    const xamlBudget budget(root.allowance, job.progress);
+    const uint64_t dots = uint64_t{job.output.media.xRes} * job.output.media.yRes;
+    root.allowance += cmnAllowance::ofPaper(cmnRectArea(printable) / std::max<uint64_t>(dots, 1));
+    const cmnMeter meter(root.allowance);
     root.instantiateShared(kRewritten);
     const cmnRectInt content = cmnRectRoundOut(root.localBounds(toDevice, floating(printable)));
     if (cmnRectIsEmpty(content))

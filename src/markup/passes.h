@@ -4,7 +4,6 @@
 #include "foundation/rect.h"
 
 class cfgBase;
-class cmnProgress;
 class pntColorMgr;
 class pntMemMgr;
 class pntOut;
@@ -20,7 +19,6 @@ struct xamlPassContext {
     pntMemMgr& memory;
     xpsPage* page = nullptr;
     ptTicket* ticket = nullptr;
-    cmnProgress* progress = nullptr;
 };
 
 // Takes a parsed page through all passes that come before drawing. `toDevice` lays it onto the

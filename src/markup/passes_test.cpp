@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr xamlAllowance kSmall{8 << 20, 50'000'000};
+constexpr cmnAllowance kSmall{8 << 20, 50'000'000};
 
 std::string repeated(const std::string& text, int count) {
     std::string all;

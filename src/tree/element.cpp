@@ -144,7 +144,7 @@ cmnRect xamlParent::childLocalBounds(const cmnMatrix& transform, const cmnRect& 
     cmnRect all = cmnRectEmpty;
     for (xamlElement *child = first_, *next; child; child = next) {
         next = child->next_;
-        xamlBudget::charge(xamlCost::visit * 4);
+        cmnMeter::charge(cmnCost::measure);
         const cmnRect bounds = child->localBounds(transform, clip);
         if (!cmnRectIsEmpty(bounds)) {
             all = cmnRectUnion(all, bounds);

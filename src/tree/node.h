@@ -9,7 +9,7 @@
 #include "foundation/memory.h"
 #include "foundation/rect.h"
 #include "foundation/ref.h"
-#include "tree/budget.h"
+#include "tree/vector.h"
 
 class opcPart;
 class xamlMatrix;
@@ -81,13 +81,13 @@ class xamlNode : public cmnHeapObject {
     explicit xamlNode(xamlKind kind) noexcept : kind_(kind) {}
     xamlNode& operator=(const xamlNode&) = delete;
 
-    // Nodes count in the page's budget.
+    // Nodes count in the page's allowance.
     static void* operator new(size_t size) {
-        xamlBudget::take(size);
+        cmnMeter::take(size);
         return cmnHeapObject::operator new(size);
     }
     static void operator delete(void* block, size_t size) noexcept {
-        xamlBudget::giveBack(size);
+        cmnMeter::giveBack(size);
         cmnHeapObject::operator delete(block);
     }
     // What a copy takes for points, glyphs, stops and the like; a path's data counts as its own.

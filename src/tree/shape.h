@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "foundation/vector.h"
-#include "tree/budget.h"
+#include "tree/vector.h"
 
 // The records of a geometry: figures of segments over one array of points. A segment's first point
 // is the end of the segment before it, or the figure's start; consecutive segments share it.

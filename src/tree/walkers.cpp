@@ -6,7 +6,8 @@
 #include "foundation/xml_writer.h"
 
 xamlNode* xamlStClone::findResource(std::u16string_view key) const {
-    xamlBudget::charge(scopes_.size() * (xamlCost::visit + key.size()));
+    cmnMeter::charge(cmnCost::visit, scopes_.size());
+    cmnMeter::charge(cmnCost::compare, scopes_.size() * key.size());
     for (auto scope = scopes_.rbegin(); scope != scopes_.rend(); ++scope)
         if (xamlNode* node = (*scope)->find(key))
             return node;

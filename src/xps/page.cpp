@@ -165,7 +165,7 @@ void xpsPage::completeDeferred() {
             // A model pays for one copy; a ticket may ask for thousands.
             if (models.insert(node->model.get()).second)
                 root_->allowance += node->model->allowance;
-            const xamlBudget budget(root_->allowance, package()->progress);
+            const cmnMeter meter(root_->allowance);
             content = xamlCopy(*node->model);
         } else {
             content = parse(node->part, false);

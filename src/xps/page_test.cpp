@@ -96,7 +96,7 @@ TEST_CASE("Pages put together keep their resources apart") {
     CHECK(content.find("<Path") < second);
     CHECK(content.find("</Canvas>") < second);
     // Each brings its own allowance to the side.
-    CHECK(sheet->root()->allowance.memory > 2 * xamlAllowance::ofMarkup(0).memory);
+    CHECK(sheet->root()->allowance.memory > 2 * cmnAllowance::ofPage(0).memory);
 }
 
 TEST_CASE("A cancel ends the reading of a page's markup") {

@@ -7,6 +7,7 @@
 
 #include "bitmap/consumer.h"
 #include "config/test_configuration.h"
+#include "foundation/meter.h"
 #include "foundation/progress.h"
 #include "foundation/xml_writer.h"
 #include "markup/elements/fixed_page.h"
@@ -179,5 +180,6 @@ struct TestJob {
     opcPartTable table;
     xmlNamespaceTbl namespaces;
     cmnProgress progress;
+    const cmnMeter meter{progress};
     xpsPackage package;
 };

@@ -70,7 +70,8 @@ void xamlImageBrush::drawOnce(const xamlBrushJob& job, const cmnRect& viewport,
     const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(bounds), job.rect);
     if (cmnRectIsEmpty(part))
         return job.paintNothing();
-    xamlBudget::charge(xamlCost::image + cmnRectArea(part) * xamlCost::imagePixel);
+    cmnMeter::charge(cmnCost::image);
+    cmnMeter::charge(cmnCost::imagePixel, cmnRectArea(part));
     const cmnRef<pntImageTransformed> image = drawable().getTransformed(
         {viewbox_, viewport, transform, profile_},
         _renderFormat(*job.target.format, job.walker.colors, false), part, job.hints, job.walker);
@@ -81,7 +82,8 @@ void xamlImageBrush::drawOnce(const xamlBrushJob& job, const cmnRect& viewport,
 
 void xamlImageBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
                                 pntBitmap& pixels, pntBitmap& coverage) {
-    xamlBudget::charge(xamlCost::image + cmnRectArea(part) * xamlCost::imagePixel);
+    cmnMeter::charge(cmnCost::image);
+    cmnMeter::charge(cmnCost::imagePixel, cmnRectArea(part));
     // Mirrored within the viewport.
     cmnMatrix transform;
     const bool x = flips & xamlTiler::flipsX, y = flips & xamlTiler::flipsY;

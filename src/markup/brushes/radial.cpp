@@ -330,7 +330,7 @@ void xamlRadialGradientBrush::flatten(const xamlGradientRamp& ramp, const cmnMat
         return cutter.fill(pad ? ramp.outerColor() : ramp.colorAt(0.5).color);
     const xamlColor_t rest =
         spread() == xamlSpreadReflect ? ramp.colorAt(0).color : ramp.outerColor();
-    xamlBudget::charge(Growth::placesFor(box) * xamlCost::color);
+    cmnMeter::charge(cmnCost::color, Growth::placesFor(box));
     Growth growth(circles, box);
     if (growth.isHidden() || (pad && growth.first() >= 1))
         return cutter.fill(rest);

@@ -38,7 +38,7 @@ xamlGradientRamp::xamlGradientRamp(const xamlGradientBrush& brush, pntColorMgr& 
     : stops_(brush.stops()), spread_(brush.spread()) {
     if (stops_.empty())
         throw cmnException("xamlGradientRamp::xamlGradientRamp", "Gradient brush has no stops");
-    xamlBudget::charge(stops_.size() * 2 * xamlCost::color);
+    cmnMeter::charge(cmnCost::stop, stops_.size());
     sortStops(stops_);
     convert(colors, brush.scRgbInterpolation(), bounds);
     cutToUnit();
@@ -157,7 +157,7 @@ static float stepOf(const pntColor_t& color) {
 }
 
 void xamlStripCutter::follow(double t, double pixels) {
-    xamlBudget::charge(xamlCost::color / 2);
+    cmnMeter::charge(cmnCost::rampColor);
     xamlGradientRamp::Sample next = ramp_.colorAt((at_ + t) / 2);
     next.color.value.alpha = stepOf(next.color.value);
     const bool atStop = next.segment != segment_;

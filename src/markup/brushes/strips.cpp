@@ -85,8 +85,8 @@ class StripPainter {
             return;
         const int32_t rows = std::clamp(pixels / (r.x1 - r.x0), 1, r.y1 - r.y0);
         findStrips();
-        xamlBudget::charge(colors_.size() * xamlCost::color + strips_.colors.size() +
-                           cmnRectArea(r) * xamlCost::mixedPixel / 2);
+        cmnMeter::charge(cmnCost::color, colors_.size());
+        cmnMeter::charge(cmnCost::blendedPixel, strips_.colors.size() + cmnRectArea(r));
         const bool hasPixels = makeLayers(rows);
         for (int32_t y = r.y0, end; y < r.y1; y = end) {
             end = y + std::min(rows, r.y1 - y);
@@ -185,7 +185,7 @@ bool StripPainter::makeWeights(int32_t rows) {
 void StripPainter::paintPixels(const cmnRectInt& part) {
     for (int32_t y = part.y0; y < part.y1; ++y) {
         const std::span<const xamlStripRows::Run> runs = rows_.at(y);
-        xamlBudget::charge((runs.size() + 4) * xamlCost::crossing);
+        cmnMeter::charge(cmnCost::crossing, runs.size() + 4);
         for (Layer& layer : layers_)
             layer.paint(y - part.y0, runs);
     }
@@ -211,7 +211,7 @@ void StripPainter::paintShapes(const cmnRectInt& part) {
     for (int32_t y = part.y0; y < part.y1; ++y) {
         int32_t from = 0;
         const std::span<const xamlStripRows::Run> runs = rows_.at(y);
-        xamlBudget::charge(runs.size() * xamlCost::color);
+        cmnMeter::charge(cmnCost::color, runs.size());
         for (const xamlStripRows::Run& run : runs) {
             if (from < run.end)
                 pieces.push_back({run.strip, {part.x0 + from, y, part.x0 + run.end, y + 1}});
@@ -226,7 +226,8 @@ void StripPainter::paintShapes(const cmnRectInt& part) {
         cmnRectInt bounds = at->rect;
         for (auto piece = at; piece != end; ++piece)
             bounds = cmnRectUnion(bounds, piece->rect);
-        xamlBudget::charge(xamlCost::element + cmnRectArea(bounds) / xamlCost::maskPixels);
+        cmnMeter::charge(cmnCost::element);
+        cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(bounds));
         pntBitmapFeral mask(*job_.walker.maskFormat, xamlAlignLeft(bounds, job_.target));
         mask.alloc();
         mask.beginWrite();

@@ -56,7 +56,7 @@ void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted,
     coverage.clearOutside(area);
     if (!coverage.isDirty())
         return;
-    xamlBudget::charge(cmnRectArea(area) * xamlCost::mixedPixel / 2);
+    cmnMeter::charge(cmnCost::blendedPixel, cmnRectArea(area));
     pntBitmapStatic view(pixels, area);
     // Patterns of the device keep their place on the side.
     view.x = area.x0 - target.x + walker.originX;
@@ -119,7 +119,7 @@ bool xamlTile::lock() {
     coverage_.lock();
     if (isRendered_)
         return false;
-    xamlBudget::charge(cmnRectArea(part) * xamlCost::mixedPixel);
+    cmnMeter::charge(cmnCost::mixedPixel, cmnRectArea(part));
     pixels_.clear();
     coverage_.clear();
     isRendered_ = true;

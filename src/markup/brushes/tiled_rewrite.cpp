@@ -57,8 +57,8 @@ cmnRef<xamlBrush> xamlImageBrush::flattenIfTiny(const xamlStOptimize& walker,
         return nullptr;
     cmnRect pixels, inside;
     drawable().viewboxPixels(viewbox_, pixels, inside);
-    xamlBudget::charge(xamlCost::image +
-                       cmnRectArea(cmnRectRoundOut(inside)) * xamlCost::mixedPixel);
+    cmnMeter::charge(cmnCost::image);
+    cmnMeter::charge(cmnCost::mixedPixel, cmnRectArea(cmnRectRoundOut(inside)));
     xamlColor_t color;
     if (!drawable().getAvgColor(color, viewbox_, profile_))
         return nullptr;
@@ -134,7 +134,7 @@ cmnRef<xamlBrush> xamlVisualBrush::flattenToSolid(xamlStOptimize& walker, const 
     visual->localBounds({}, cmnRectUnbounded);
 
     constexpr cmnRectInt square{0, 0, static_cast<int32_t>(kSquare), static_cast<int32_t>(kSquare)};
-    xamlBudget::charge(cmnRectArea(square) * xamlCost::mixedPixel);
+    cmnMeter::charge(cmnCost::mixedPixel, cmnRectArea(square));
     pntColorMgr& colors = walker.colors;
     pntBitmapFeral pixels(colors.workAlphaFormat, square), painted(colors.maskFormat, square);
     pixels.alloc();

@@ -106,7 +106,7 @@ class xamlTiler {
             int32_t x0 = edge(corner_.x, size_.x, left), x1;
             for (double column = left; x0 < rect.x1; ++column, x0 = x1) {
                 x1 = edge(corner_.x, size_.x, column + 1);
-                xamlBudget::charge(2 * xamlCost::run);
+                cmnMeter::charge(cmnCost::tile);
                 const cmnRectInt pixels{x0, y0, x1, y1};
                 const double x = corner_.x + (column + 0.5) * size_.x,
                              y = corner_.y + (row + 0.5) * size_.y;
@@ -167,7 +167,7 @@ class xamlTiler {
                     draw(y, x, end, Cell{across.cell, down.cell});
                 x = end;
             }
-            xamlBudget::charge(runs * 2 * xamlCost::run);
+            cmnMeter::charge(cmnCost::tile, runs);
         }
     }
 

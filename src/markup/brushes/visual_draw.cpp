@@ -20,7 +20,7 @@ constexpr uint64_t kLockedPixelsMax = 1 << 16;  // of tiles that stay in memory 
 
 void render(xamlElement& content, const xamlBrushJob& job, const cmnRectInt& part,
             pntBitmap& pixels, pntBitmap& coverage) {
-    xamlBudget::charge(xamlCost::element);
+    cmnMeter::charge(cmnCost::element);
     xamlStDraw inner(job.walker);
     inner.clips.push(part);
     content.draw(part, inner, &coverage, pixels);
@@ -62,7 +62,8 @@ void xamlVisualBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
 }
 
 void xamlVisualBrush::drawDirectly(const xamlBrushJob& job, const cmnRectInt& area) {
-    xamlBudget::charge(xamlCost::element + cmnRectArea(job.rect) / xamlCost::maskPixels);
+    cmnMeter::charge(cmnCost::element);
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(job.rect));
     job.walker.clips.pushBitmap(job.coverage);
     const pntClipScope clip(job.walker.clips);
     job.coverage.clear();
@@ -162,7 +163,8 @@ void xamlVisualBrush::drawInPlace(const cmnRectInt& area, xamlStDraw& walker, pn
     const auto draw = [&](const xamlTiler::Cell& cell, const cmnRectInt& rect,
                           const cmnRectInt* block) {
         const pntClipScope clip(walker.clips);
-        xamlBudget::charge(xamlCost::element + cmnRectArea(rect) / xamlCost::maskPixels);
+        cmnMeter::charge(cmnCost::element);
+        cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(rect));
         placed_.insert(earlier.extract(cell));
         cmnRef<xamlElement>& tile = placed_[cell];
         if (!tile)

@@ -111,7 +111,7 @@ void xamlCanvas::OptiFlattenCanvas(xamlStOptimize&, xamlStOptimize::iterator& at
     if (canvas.firstChild() && !canvas.isPlain())
         return;
     while (canvas.firstChild()) {
-        xamlBudget::charge(xamlCost::visit);
+        cmnMeter::charge(cmnCost::visit);
         canvas.parent()->insertChildBefore(canvas, canvas.removeChild(*canvas.firstChild()));
     }
     at.removeCurrent();

@@ -19,9 +19,8 @@ void xamlDrawChildren(xamlParent& parent, const cmnRectInt& rect, xamlStDraw& wa
                       pntBitmap* coverage, pntBitmap& target) {
     for (xamlElement *child = parent.firstChild(), *next; child; child = next) {
         next = child->nextSibling();
-        walker.checkCancelled();
         const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(child->deviceBounds()), rect);
-        xamlBudget::charge(cmnRectIsEmpty(part) ? xamlCost::skip : xamlCost::element);
+        cmnMeter::charge(cmnRectIsEmpty(part) ? cmnCost::skip : cmnCost::element);
         if (!cmnRectIsEmpty(part))
             child->draw(part, walker, coverage, target);
         if (walker.contentDepth == 0 && !cmnRectMeets(child->deviceBounds(), walker.remaining))

@@ -24,7 +24,7 @@ class xamlFixedPage final : public xamlParent {
     cmnString language;
     xamlUse<xamlResourceDictionary> resources;
     // What is left for the passes and for drawing.
-    xamlAllowance allowance = xamlAllowance::ofMadePage();
+    cmnAllowance allowance = cmnAllowance::ofMadePage();
 
     // Puts each set of transparent elements that overlap each other, with copies of what lies
     // beneath, into an opacity anchor. The device bounds must be known; runs once, after all other

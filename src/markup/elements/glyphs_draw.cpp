@@ -46,7 +46,7 @@ class Layout {
 
   private:
     void add(const xamlGlyphIndex& entry) {
-        xamlBudget::charge(xamlCost::glyph / 2);
+        cmnMeter::charge(cmnCost::glyphPlace);
         float advance = 0;
         if (entry.has(xamlGlyphIndex::Glyph) || !isInsidePair()) {
             last_ = glyphOf(entry);
@@ -122,7 +122,7 @@ cmnRect xamlGlyphs::localBounds(const cmnMatrix& transform, const cmnRect& clip)
     glyphsFlatten();
     const cmnMatrix own =
         transformed_ ? transform : xamlTransformUnder(renderTransform(), transform);
-    xamlBudget::charge(glyphs_.size() * xamlCost::point);
+    cmnMeter::charge(cmnCost::point, glyphs_.size());
     cmnRect all = cmnRectEmpty;
     for (const Placed& glyph : glyphs_)
         if (!cmnRectIsEmpty(glyph.box))
@@ -171,13 +171,13 @@ void xamlGlyphs::drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitma
     const pntFontStrike strike(*face, matrix, run_.emSize, strikeKind(run_));
     // Hinted glyphs reach beyond their boxes, and a band must not lack what its neighbour shows.
     constexpr float kHintedPixels = 4;
-    xamlBudget::charge(glyphs_.size() * xamlCost::visit);
+    cmnMeter::charge(cmnCost::visit, glyphs_.size());
     for (const Placed& placed : glyphs_) {
         if (!cmnRectRoundOutOverlaps(cmnRectInflate(placed.box, kHintedPixels), rect))
             continue;
-        xamlBudget::charge(xamlCost::glyph +
-                           cmnRectArea(cmnRectIntersectTo(cmnRectRoundOut(placed.box), rect)) /
-                               xamlCost::solidPixels);
+        cmnMeter::charge(cmnCost::glyph);
+        cmnMeter::charge(cmnCost::solidPixels,
+                         cmnRectArea(cmnRectIntersectTo(cmnRectRoundOut(placed.box), rect)));
         if (pntFontGlyph* glyph = strike.getGlyph(placed.glyph))
             glyph->render(mask, rect, walker, matrix, placed.origin);
     }

@@ -39,7 +39,7 @@ cmnRef<xamlPath> xamlGlyphs::vectorize() {
                                {.style = run_.style, .sideways = run_.sideways, .outlines = true});
     xamlShape shape;
     for (const Placed& placed : glyphs_) {
-        xamlBudget::charge(xamlCost::glyph);
+        cmnMeter::charge(cmnCost::glyph);
         pntFontGlyph* const glyph = strike.getGlyph(placed.glyph);
         if (!glyph)
             continue;

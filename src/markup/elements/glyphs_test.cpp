@@ -45,7 +45,7 @@ struct TextPage : TestRender {
     void rewrite(std::initializer_list<xamlStOptimize::Handler> handlers,
                  const cfgSettings& settings = {}) {
         const TestConfiguration wanted(settings);
-        xamlStOptimize walker(wanted, colors, memory, nullptr, nullptr, side, nullptr);
+        xamlStOptimize walker(wanted, colors, memory, nullptr, nullptr, side);
         walker.deviceMatrix = device;
         for (const xamlStOptimize::Handler handler : handlers)
             walker.registerHandler(handler);

@@ -112,7 +112,7 @@ cmnRectInt xamlAnchor::memberPixels(const cmnRectInt& rect, bool any) {
     if (cmnRectIsEmpty(rect))
         return all;
     for (xamlIterator at(*this); at.current() != this; at.next()) {
-        xamlBudget::charge(xamlCost::visit);
+        cmnMeter::charge(cmnCost::visit);
         const cmnRectInt own =
             cmnRectIntersectTo(cmnRectRoundOut(at.current()->deviceBounds()), rect);
         if (cmnRectIsEmpty(own) || cmnRectUnion(all, own) == all ||
@@ -128,7 +128,7 @@ cmnRectInt xamlAnchor::memberPixels(const cmnRectInt& rect, bool any) {
 // The bounds become those of the members that reach below a row.
 void xamlAnchor::shrinkTo(float top) {
     if (shrinking_.empty()) {
-        xamlBudget::charge(members_.size() * xamlCost::element / 2);
+        cmnMeter::charge(cmnCost::handle, members_.size());
         for (const xamlElement* member : members_)
             if (!cmnRectIsEmpty(member->deviceBounds()))
                 shrinking_.push_back({member->deviceBounds().y1, member->deviceBounds()});

@@ -40,7 +40,7 @@ xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,
                              const pntBitmap& target, const cmnRectInt& wanted) {
     if (const xamlGeometry* clip = element.clip()) {
         if (clip->classify() != xamlFillClass::Rect)
-            xamlBudget::charge(cmnRectArea(wanted) / xamlCost::maskPixels);
+            cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(wanted));
         rect_ = walker.clips.pushGeometry(*clip, walker, target.x, wanted);
         own_.emplace(walker.clips);
     } else {
@@ -50,17 +50,19 @@ xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,
 
 void xamlChargePaint(xamlElement& element, uint64_t pixels, const cmnRectInt* bits) {
     const bool mixes = element.featureBits() & xamlFeatureTransparency;
-    // Blending is half of a mixed pixel; a bitmap of opacities is the other half.
-    const uint64_t mixed = pixels * xamlCost::mixedPixel / (element.opacityMask() ? 1 : 2);
-    xamlBudget::charge((mixes ? mixed : pixels / xamlCost::solidPixels) +
-                       (bits ? cmnRectArea(*bits) / xamlCost::maskPixels : 0));
+    cmnMeter::charge(!mixes                  ? cmnCost::solidPixels
+                     : element.opacityMask() ? cmnCost::mixedPixel
+                                             : cmnCost::blendedPixel,
+                     pixels);
+    if (bits)
+        cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(*bits));
 }
 
 void xamlPaint(const xamlElement& element, xamlBrush& brush, pntBitmap& mask,
                const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage, pntBitmap& target,
                uint32_t hints) {
     if (const pntBitmap* clip = walker.clips.mask()) {
-        xamlBudget::charge(cmnRectArea(rect) / xamlCost::maskPixels);
+        cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(rect));
         mask.copyRect(*clip, rect, rect, pntRopAnd);
     }
     if (!mask.isDirty())

@@ -7,7 +7,7 @@
 #include "bitmap/band.h"
 #include "foundation/rect.h"
 #include "raster/clip.h"
-#include "tree/budget.h"
+#include "tree/vector.h"
 
 class xamlBrush;
 class xamlElement;
@@ -21,13 +21,13 @@ class xamlScratchBitmap final : public pntBitmapManaged {
                       bool opaque = false)
         : pntBitmapManaged(format, rect, owner, 255),
           charged_(std::min(cmnRectArea(rect) * kPixelBytes, kChargedBytesMax)) {
-        xamlBudget::take(charged_);
+        cmnMeter::take(charged_);
         setPriority(512);
         if (width != 0 && height != 0)
             lock();
         clear(opaque);
     }
-    ~xamlScratchBitmap() override { xamlBudget::giveBack(charged_); }
+    ~xamlScratchBitmap() override { cmnMeter::giveBack(charged_); }
 
   private:
     // How many are nested is up to the page, how large a band is to the printer.

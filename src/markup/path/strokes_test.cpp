@@ -81,8 +81,7 @@ TEST_CASE("thin strokes get a thickness of whole pixels") {
     const auto thickness = [&](const char* width) {
         page.load("<Path Stroke='#000000' Data='M 0,0 L 9,9' StrokeThickness='" +
                   std::string(width) + "'/>");
-        xamlStOptimize walker(configuration, page.colors, page.memory, nullptr, nullptr, page.side,
-                              nullptr);
+        xamlStOptimize walker(configuration, page.colors, page.memory, nullptr, nullptr, page.side);
         walker.xRes = walker.yRes = 600;
         walker.deviceMatrix.scale(6.25f, 6.25f);
         walker.registerHandler(xamlOptiStrokeToFill);

@@ -12,7 +12,7 @@
 #include "markup/factory.h"
 #include "markup/path/path.h"
 #include "platform/utf.h"
-#include "tree/budget.h"
+#include "tree/vector.h"
 #include "xps/package.h"
 #include "xps/page.h"
 
@@ -143,7 +143,7 @@ void ptPageWatermarkText::addRuns(xamlCanvas& canvas, const cfgBase& configurati
 void ptPageWatermarkText::draw(xpsPage& page, ptTicket* ticket) const {
     if (!font_)
         return;
-    xamlBudget::charge(parameter(Text).string().size() * xamlCost::glyph);
+    cmnMeter::charge(cmnCost::glyph, parameter(Text).string().size());
     const cfgBase& configuration = *page.package()->configuration;
     const Line line = measure(configuration);
     if (!xpsHasArea(line.ink))

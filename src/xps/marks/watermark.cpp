@@ -4,7 +4,7 @@
 
 #include "markup/elements/fixed_page.h"
 #include "package/package.h"
-#include "tree/budget.h"
+#include "tree/vector.h"
 #include "xps/marks/image_watermark.h"
 #include "xps/marks/text_watermark.h"
 #include "xps/page.h"
@@ -99,7 +99,7 @@ bool ptPageWatermark::selects(uint32_t number) const noexcept {
 }
 
 void ptPageWatermark::apply(xpsPage& page, ptTicket* ticket) const {
-    const xamlBudget budget(page.root()->allowance, page.package()->progress);
+    const cmnMeter meter(page.root()->allowance);
     draw(page, ticket);
 }
 

@@ -1,0 +1,126 @@
+#pragma once
+
+#include <cstdint>
+
+class cmnProgress;
+
+// What a page may still take: bytes that it holds at a time, and work in steps of about a
+// nanosecond. Work is counted, never timed: a page prints on every machine or on none. Pages that
+// are put together on one side add their allowances up.
+struct cmnAllowance {
+    int64_t memory;
+    int64_t work;
+
+    // Of a page that the system makes.
+    static constexpr cmnAllowance ofMadePage() { return {128 << 20, 10'000'000'000}; }
+    // Of a page that takes so many bytes in the archive. What is really written down pays for
+    // itself, so that only what a small file multiplies meets the limit.
+    static cmnAllowance ofPage(uint64_t storedBytes);
+    // For reading a dictionary part, of which a page may name many.
+    static cmnAllowance ofDictionary(uint64_t storedBytes);
+    // What paper larger than A3 brings in addition.
+    static cmnAllowance ofPaper(uint64_t squareInches);
+
+    void operator+=(const cmnAllowance& other) {
+        memory += other.memory;
+        work += other.work;
+    }
+    void operator-=(const cmnAllowance& other) {
+        memory -= other.memory;
+        work -= other.work;
+    }
+};
+
+// What one kind of work costs.
+struct cmnWork {
+    uint32_t steps;
+    uint32_t units = 1;  // that take so many steps together
+
+    constexpr uint64_t of(uint64_t count) const {
+        constexpr uint64_t most = uint64_t{1} << 40;  // sums of a few charges stay in range
+        return (count < most ? count : most) * steps / units;
+    }
+};
+
+// Counts what a thread does for a page, before it is done, and hears the cancel of its job: loops
+// whose length a file can choose charge what they are going to do, and what a page holds is taken
+// and given back. The newest meter of a thread is in force; when it ends, what it counted counts in
+// the one before. Without a meter nothing is counted.
+class cmnMeter {
+  public:
+    // A job's: hears the cancel, and has no limit but that of an outer meter.
+    explicit cmnMeter(const cmnProgress& progress);
+    // A page's. The allowance outlives the meter, and is what is left of it from then on.
+    explicit cmnMeter(cmnAllowance& allowance);
+    ~cmnMeter();
+    cmnMeter(const cmnMeter&) = delete;
+    cmnMeter& operator=(const cmnMeter&) = delete;
+
+    // Throws cmnException: with an event when the allowance is used up, and "Cancel detected" when
+    // the job is cancelled. From then on every charge throws.
+    static void charge(const cmnWork& kind, uint64_t count = 1) { charge(kind.of(count)); }
+    static void charge(uint64_t steps);
+    // The same for engines and for callbacks of C libraries, through which nothing may be thrown.
+    // False: end the work; the next charge() throws the reason.
+    static bool spend(uint64_t steps) noexcept;
+
+    // One block of the heap: its memory, and the work of getting it. Throws like charge().
+    static void take(uint64_t bytes);
+    // Memory alone.
+    static void hold(uint64_t bytes);
+    static void giveBack(uint64_t bytes) noexcept;
+    // Memory that a later step is going to take. It counts until this meter ends.
+    static void promise(uint64_t bytes);
+    static uint64_t memoryLeft() noexcept;
+
+  private:
+    cmnMeter(cmnAllowance* allowance, const cmnProgress* progress);
+    bool isStopped(uint64_t steps) noexcept;
+    void need(uint64_t bytes);
+    [[noreturn]] void refuse(const char* message);
+
+    cmnMeter* const outer_;
+    const cmnProgress* const progress_;
+    cmnAllowance* const allowance_;  // null: a job's
+    const cmnAllowance given_;
+    cmnAllowance left_;
+    int64_t promised_ = 0;
+    bool refused_ = false;
+};
+
+// One of each, or as many as the second number says.
+namespace cmnCost {
+// The tree.
+constexpr cmnWork visit{20};         // a node, on a walk that does little with it
+constexpr cmnWork enter{40};         // a node, with the scopes that it opens
+constexpr cmnWork skip{80};          // an element of another band, which is seldom in the cache
+constexpr cmnWork measure{80};       // an element's place
+constexpr cmnWork use{80};           // a node of a resource, for each of its users
+constexpr cmnWork handle{200};       // an element, by the handlers of a pass
+constexpr cmnWork element{400};      // read, rewritten, or drawn into a band
+constexpr cmnWork compare{1};        // a character, or a link
+constexpr cmnWork block{40};         // of the heap
+constexpr cmnWork freshBytes{1, 2};  // of memory written for the first time
+// Shapes.
+constexpr cmnWork point{6};      // measured, or passed on the way to edges
+constexpr cmnWork newPoint{40};  // of a curve or an outline
+constexpr cmnWork arcPoint{160};
+constexpr cmnWork arc{400};     // measured
+constexpr cmnWork dash{1};      // passed over at a figure's begin
+constexpr cmnWork crossing{6};  // of an edge and a row
+constexpr cmnWork run{30};      // of pixels, looked up and copied
+// Colours and text.
+constexpr cmnWork color{150};     // converted or mixed
+constexpr cmnWork rampColor{75};  // looked up in a gradient
+constexpr cmnWork stop{300};      // of a gradient
+constexpr cmnWork glyphPlace{100};
+constexpr cmnWork glyph{200};  // drawn, or made an outline
+// Pixels.
+constexpr cmnWork solidPixels{1, 6};  // painted with one colour
+constexpr cmnWork maskPixels{1, 32};  // of a mask of bits
+constexpr cmnWork blendedPixel{1};    // painted with an opacity
+constexpr cmnWork mixedPixel{2};      // painted through a bitmap of opacities
+constexpr cmnWork tile{60};           // placed
+constexpr cmnWork image{5000};        // asked for, however small
+constexpr cmnWork imagePixel{4};      // resampled
+}  // namespace cmnCost
