@@ -11,8 +11,13 @@ class xpsDocumentSeq;
 class xpsPackage;
 class xpsPage;
 
-// Sides on their way to the device, the next one first.
-using xpsSideQueue = std::deque<cmnRef<xpsPage>>;
+// A sheet on its way to the device. The back is null where only the front is printed.
+struct xpsSheet {
+    cmnRef<xpsPage> front;
+    cmnRef<xpsPage> back;
+};
+// The next one first.
+using xpsSheetQueue = std::deque<xpsSheet>;
 
 // Receives a job from the package: its documents and, one by one, its pages in printing order. Bool
 // results of the events are true on success. The questions are about the output device; the bodies
@@ -48,7 +53,7 @@ class xpsConsumer {
     virtual bool hasCapsBit20() { return false; }
     virtual bool wantsSideOrder() { return false; }
     virtual bool querySideOrder(xpsPackage& /*package*/, ptTicket* /*ticket*/,
-                                xpsSideQueue& /*sides*/) {
+                                xpsSheetQueue& /*sheets*/) {
         return false;
     }
     virtual bool getManualDuplexBin(uint32_t& /*bin*/) { return false; }

@@ -172,7 +172,7 @@ class pntOut {
     virtual bool querySideMediaOverride(xpsPage& /*page*/, ptTicket* /*ticket*/) { return true; }
     // Lets the device put the sides into another order, repeat, drop or add some.
     virtual bool querySideOrder(xpsPackage& /*package*/, ptTicket* /*ticket*/,
-                                xpsSideQueue& /*sides*/) {
+                                xpsSheetQueue& /*sheets*/) {
         return false;
     }
     virtual bool sheetBegin(xpsPage& /*page*/, ptTicket* /*ticket*/, uint32_t /*copies*/) {

@@ -1,6 +1,5 @@
-// Sheets and sides. With one-sided output each page is a sheet. Otherwise a sheet stays open after
-// its front until the back has come. A blank front is held back: the sheet begins with the next
-// page that has content, or the two sides make one blank sheet.
+// Sheets and sides. A sheet stays open after its front when a back is to come. Such a front is held
+// back when it is blank: the sheet begins with a back that has content, or is a blank sheet.
 
 #include "filter/raster_consumer.h"
 
@@ -14,10 +13,8 @@
 #include "foundation/numbers.h"
 #include "foundation/progress.h"
 #include "raster/color_manager.h"
-#include "ticket/settings/duplex.h"
 #include "ticket/settings/job.h"
 #include "xps/document.h"
-#include "xps/layout/stage.h"
 #include "xps/package.h"
 #include "xps/page_profiles.h"
 
@@ -168,20 +165,13 @@ bool rovConsumer::documentBegin(cmnRef<xpsDocument> document) {
 }
 
 bool rovConsumer::documentEnd() {
-    bool good = answer(progress_, [this] { sheetEnd(); });
-    good &= allowRedrive(output_.documentEnd(documentTicket_.get()));
+    const bool good = allowRedrive(output_.documentEnd(documentTicket_.get()));
     documentTicket_.reset();
     duplexFlip_ = false;
     return good;
 }
 
 // ---------------------------------------------------------------------------------------- sheets
-
-bool rovConsumer::isTwoSided(const Side& side) {
-    const ptDuplex* const duplex = side.ticket ? ptDuplex::of(*side.ticket) : nullptr;
-    return duplex && duplex->code() != ptOneSided && !side.page->has(xpsPageSingleSide) &&
-           !output_.hasManualDuplex();
-}
 
 void rovConsumer::sheetBegin(const Side& side) {
     constexpr const char* location = "rovConsumer::sheetBegin";
@@ -206,17 +196,14 @@ void rovConsumer::blankSheet(const Side& side) {
 }
 
 void rovConsumer::sheetEnd() {
-    if (const Side front = std::exchange(held_, {}))
-        blankSheet(front);
-    else if (sheetOpen_ && !allowRedrive(output_.sheetEnd()))
+    if (!allowRedrive(output_.sheetEnd()))
         throw cmnException("rovConsumer::sheetEnd", "Failed to end sheet; err: %d", output_.status);
     sheetOpen_ = backPending_ = false;
 }
 
 void rovConsumer::sideDone(const Side& side) {
-    if (!backPending_ && isTwoSided(side))
-        backPending_ = true;
-    else
+    backPending_ = side.page->has(xpsPageHasBack);
+    if (!backPending_)
         sheetEnd();
 }
 
@@ -228,7 +215,7 @@ void rovConsumer::sideBlank(Side side) {
             return blankSheet(front);  // for both sides
         if (!output_.queryMediaFormat(*side.page, ticket))
             throw cmnException(location, "Failed to query media; err: %d", output_.status);
-        if (isTwoSided(side))
+        if (side.page->has(xpsPageHasBack))
             held_ = std::move(side);
         else
             blankSheet(side);
@@ -272,11 +259,6 @@ void rovConsumer::print(Side side) {
     const cmnVec2 size = side.page->mediaSize(ticket, true);
     configuration_.setEvaluationContext(side.page->number(), cmnRoundToInt(size.x),
                                         cmnRoundToInt(size.y));
-    if (xpsStartsSheet(*side.page, ticket)) {
-        sheetEnd();
-        if (redrive_)
-            return;
-    }
     if (!side.page->has(xpsPageBlank)) {
         if (!sheetOpen_)
             sheetBegin(side);

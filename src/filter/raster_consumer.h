@@ -14,9 +14,9 @@ class cmnProgress;
 class pntColorMgr;
 class pntMemMgr;
 
-// Turns the pages of a job into sheets and sides of the output: puts fronts and backs together,
-// draws each side, and leaves blank ones to the device. Lives for one package; all that it is given
-// outlives it.
+// Turns the pages of a job into sheets and sides of the output: draws each side, and leaves blank
+// ones to the device. xpsPageHasBack says which sides share a sheet. Lives for one package; all
+// that it is given outlives it.
 class rovConsumer final : public xpsConsumer {
   public:
     rovConsumer(pntOut& output, uint32_t jobId, pntColorMgr& colors, cfgBase& configuration,
@@ -40,8 +40,8 @@ class rovConsumer final : public xpsConsumer {
     bool hasSmartCollate() override { return output_.hasSmartCollate(); }
     bool hasCapsBit20() override { return output_.hasCapsBit20(); }
     bool wantsSideOrder() override { return output_.wantsSideOrder(); }
-    bool querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSideQueue& sides) override {
-        return output_.querySideOrder(package, ticket, sides);
+    bool querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSheetQueue& sheets) override {
+        return output_.querySideOrder(package, ticket, sheets);
     }
     bool getManualDuplexBin(uint32_t& bin) override { return output_.getManualDuplexBin(bin); }
     bool manualDuplexReverseBacks() override { return output_.manualDuplexReverseBacks(); }
@@ -59,7 +59,6 @@ class rovConsumer final : public xpsConsumer {
 
     void clear();
     bool sendPrinterAddress();
-    bool isTwoSided(const Side& side);
     // The output's answer to an event after which the device may want to start anew.
     bool allowRedrive(bool answer);
 
@@ -82,7 +81,8 @@ class rovConsumer final : public xpsConsumer {
 
     cmnRef<ptTicket> jobTicket_;
     cmnRef<ptTicket> documentTicket_;  // merged with the job's
-    // A blank side that becomes the front of the next sheet, whose media was asked for already.
+    // A blank front, whose media was asked for already. The sheet begins with the back, or is
+    // blank.
     Side held_;
     bool sheetOpen_ = false;
     bool backPending_ = false;  // the sheet's front is done, its back is to come

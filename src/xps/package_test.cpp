@@ -149,8 +149,8 @@ TEST_CASE("Sides on sheets") {
     }
     SUBCASE("ordered by the device") {
         TestJob job{TestDocument({3})};
-        job.consumer.order = [](xpsSideQueue& sides) {
-            std::swap(sides.front(), sides.back());
+        job.consumer.order = [](xpsSheetQueue& sheets) {
+            std::swap(sheets.front(), sheets.back());
             return true;
         };
         CHECK(job.run() == "J(D(1.3 1.2 1.1 ))");

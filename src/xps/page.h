@@ -24,6 +24,7 @@ enum xpsPageFlag : uint32_t {
     xpsPageSingleSide = 0x40000,  // the only side of a two-sided document, without a blank back
     xpsPageOverspray = 0x80000,   // scaled to run over the sheet's edges
     xpsPageFitted = 0x100000,     // to the printable area: its place is there, not on the sheet
+    xpsPageHasBack = 0x200000,    // the next side lies on the back of this one's sheet
 };
 
 // A fixed page: a part of the package, and what travels through the layout to the device. Sizes and

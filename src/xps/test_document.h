@@ -130,15 +130,15 @@ struct TestConsumer : xpsConsumer {
     bool manualDuplexReverseBacks() override { return reverseBacks; }
     bool manualDuplexReverseFronts() override { return reverseFronts; }
     bool wantsSideOrder() override { return static_cast<bool>(order); }
-    bool querySideOrder(xpsPackage&, ptTicket*, xpsSideQueue& sides) override {
-        return order(sides);
+    bool querySideOrder(xpsPackage&, ptTicket*, xpsSheetQueue& sheets) override {
+        return order(sheets);
     }
     bool isRedrive() override { return redrive; }
 
     bool manualDuplex = false, smartCollate = false, singleSides = false;
     bool reverseBacks = false, reverseFronts = false, redrive = false;
     std::function<bool(xpsPage&)> onPage;
-    std::function<bool(xpsSideQueue&)> order;
+    std::function<bool(xpsSheetQueue&)> order;
     std::string trace;
 
   private:

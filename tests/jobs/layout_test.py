@@ -6,14 +6,15 @@ import re
 import subprocess
 
 import numpy
-from PIL import Image
+from PIL import Image, ImageOps
 
 import harness
 from harness import Job, rectangle
+from paper import Sheet, folded, printed
 from test_sheets import (HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on)
 from tickets import (binding, blank_exception, booklet, collate, copies, cover, duplex, feature,
-                     interleaves, media, media_exception, media_size, n_up, orientation,
-                     page_ranges, poster, reverse, scaling, ticket)
+                     element, interleaves, media, media_exception, media_size, n_up, orientation,
+                     page_ranges, poster, reverse, scaling, scored, ticket, value)
 
 WIDE = (HEIGHT, WIDTH)
 FONT = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
@@ -150,22 +151,23 @@ class Booklets(SheetsTest):
 
 
 class Sheets(SheetsTest):
+    # One that turns sheets itself, one that is asked for the order of the sides and leaves it as it
+    # is, and four whose stack is turned by hand. Some leave out the back of a lone page.
+    DEVICES = (
+        ("", None),
+        ("answer.CAPS=0x100000;answer.OPTIONS=0x10", None),
+        ("answer.CAPS=0x200", ()),
+        ("answer.CAPS=0x100200;answer.MANUAL_DUPLEX=1,0", ("backs",)),
+        ("answer.CAPS=0x200;answer.MANUAL_DUPLEX=4,0;without=blankSheetEx", ("fronts",)),
+        ("answer.CAPS=0x200;answer.MANUAL_DUPLEX=5,0", ("fronts", "backs")),
+    )
+
+    def paper(self, document, settings="", by_hand=None):
+        _, out = self.record(document, settings)
+        return printed(out, by_hand=by_hand)
+
     def sheets(self, document, settings=""):
-        """For each sheet the pages of its sides, "-" for a blank one, and its tray unless that is
-        the usual one: "1/2 3+4/-@5". Two-sided blank sheets are "-/-"."""
-        calls, out = self.record(document, settings)
-        files = iter(sorted(out.glob("*.ppm"),
-                            key=lambda f: [*map(int, re.findall(r"\d+", f.name))]))
-        found = []
-        for call in calls.splitlines():
-            if sheet := re.match(r"(sheetBegin|blankSheet)Ex.* bin=(\d+).* duplex=(\d)", call):
-                blank = ["-"] * (1 + (sheet[3] != "0")) if sheet[1] == "blankSheet" else []
-                found.append((blank, "" if sheet[2] == "7" else "@" + sheet[2]))
-            elif call.startswith("blankSideEx"):
-                found[-1][0].append("-")
-            elif call.startswith("sideBeginEx"):
-                found[-1][0].append("+".join(map(str, sorted(pages_on(Image.open(next(files)))))))
-        return " ".join("/".join(sides) + tray for sides, tray in found)
+        return " ".join(map(str, self.paper(document, settings)))
 
     def check(self, cases, settings=""):
         for count, entries, wanted in cases:
@@ -186,8 +188,8 @@ class Sheets(SheetsTest):
             (3, [front("PrintBoth"), duplex()], "1/2@1 3/-"),
             (1, [front("PrintBoth"), duplex()], "1/-@1"),
             (2, [front("BlankCover"), duplex()], "-/-@1 1/2"),
-            (4, [front("PrintFront"), n_up(2)], "1@1 2+3 4"),
-            (8, [front("PrintBoth"), booklet(), duplex()], "1+8/2+7@1 3+6/4+5"),
+            (4, [front("PrintFront"), n_up(2)], "1@1 3+2 4"),
+            (8, [front("PrintBoth"), booklet(), duplex()], "1+8/7+2@1 3+6/5+4"),
         ])
 
     def test_second_page_of_a_cover_keeps_its_orientation(self):
@@ -230,7 +232,8 @@ class Sheets(SheetsTest):
         entries = [duplex(), interleaves("DuplicateInterleaves", media(3))]
         lone, by_hand = 0x100000, 0x200  # IMO_CAPS_BIT20, IMO_CAPS_MANUAL_DUPLEX
         self.check([(1, entries, "1@3 1")], f"answer.CAPS={lone}")
-        self.check([(1, entries, "1@3 1 -/-@3 -/-")], f"answer.CAPS={lone | by_hand}")
+        sheets = self.paper(numbered(1, *entries), f"answer.CAPS={lone | by_hand}", ())
+        self.assertEqual(list(map(str, sheets)), ["1/-@3", "1/-"])
 
     def test_exceptions(self):
         def blank(pages, place, tray):
@@ -249,13 +252,63 @@ class Sheets(SheetsTest):
             (2, [media_exception("9", media(4)[:1]) for _ in range(20000)], "1 2"),
         ])
 
+    def test_nothing_parts_the_sides_of_a_booklets_sheet(self):
+        short, front = duplex("TwoSidedShortEdge"), feature("PageForceFrontSide", "ForceFrontSide")
+        cases = [[cover(end, option, media(1))] for end in ("Front", "Back")
+                 for option in ("PrintFront", "PrintBack", "PrintBoth", "BlankCover")]
+        cases += [[blank_exception("5", place, media(4))] for place in ("Before", "After")]
+        for entries in cases + [[], [front], [reverse()]]:
+            with self.subTest(entries):
+                document = numbered(8, booklet(), short, *entries)
+                document.pages[7].ticket = ticket(front)
+                sheets = [sheet for sheet in self.paper(document) if any(sheet.sides)]
+                self.assertEqual(len(sheets), 2)
+                if reverse() in entries:  # they lie turned by half
+                    sheets = [Sheet(tuple(side[::-1] for side in sheet.sides[::-1]))
+                              for sheet in sheets[::-1]]
+                self.assertEqual(folded(sheets), list(range(1, 9)))
+
+    def test_the_paper_is_the_same_whoever_orders_and_turns_the_sides(self):
+        front = feature("PageForceFrontSide", "ForceFrontSide")
+        twice = element("ParameterInit", "PageCopies", value(2))
+
+        def sides(text):
+            return feature("kel:DocumentPageRanges", "kel:SpecifiedPages",
+                           scored("kel:Pages", text),
+                           inner=[feature("kel:Stage", "kel:PrinterImpression")])
+
+        # Entries of the document and of its second page.
+        for count, entries, second, wanted in (
+            (1, [], [], "1"),
+            (5, [], [], "1/2 3/4 5"),
+            (6, [sides("1-5")], [], "1/2 3/4 5"),
+            (6, [sides("2-5")], [], "2/3 4/5"),
+            (6, [sides("1-5"), reverse()], [], "5 4/3 2/1"),
+            (3, [front, reverse()], [], "-/3 -/2 -/1"),
+            (3, [reverse()], [front], "3/2 -/1"),
+            (4, [twice], [], "1/2 1/2 3/4 3/4"),
+            (4, [], [twice], "1/2 3/4"),
+            (4, [], [front, twice], "1 2/3 2/3 4"),
+            (3, [blank_exception("1", "After", media(4))], [], "1 -@4 2/3"),
+            (2, [cover("Front", "PrintBack", media(1)), cover("Back", "BlankCover", media(2)),
+                 interleaves("BlankInterleaves", media(3))], [], "-/1@1 2 -@3 -@2"),
+            (5, [], [poster(4)], "1 2 2 2 2 3/4 5"),
+        ):
+            document = numbered(count, duplex(), *entries)
+            if second:
+                document.pages[1].ticket = ticket(*second)
+            for settings, by_hand in self.DEVICES:
+                with self.subTest(wanted, settings=settings):
+                    found = " ".join(map(str, self.paper(document, settings, by_hand)))
+                    self.assertEqual(found.replace("/-", ""), wanted)
+
     def test_all_together(self):
         self.check([
             (9, [n_up(2), duplex(), page_ranges("2-8"), reverse(), collate(), copies(2),
                  cover("Front", "PrintFront", media(1))],
-             "-/7+8 5+6/3+4 -/2@1 -/7+8 5+6/3+4 -/2@1"),
+             "-/8+7 6+5/4+3 -/2@1 -/8+7 6+5/4+3 -/2@1"),
             (6, [booklet(), duplex(), page_ranges("1-3, 6"), collate(), copies(2)],
-             "1+6/2+3 1+6/2+3"),
+             "1+6/3+2 1+6/3+2"),
         ])
 
 
@@ -333,18 +386,39 @@ class Strips(SheetsTest):
         self.assertAlmostEqual(counts[BLACK] / counts.total(), 1 - 216 * 312 / (240 * 336),
                                delta=0.006)
 
+    def assertGutterAt(self, edge, sides):
+        """30 units at that edge of the paper, which is turned about its vertical middle."""
+        for number, side in enumerate(sides):
+            if place := box(ImageOps.mirror(side) if number % 2 else side):
+                x0, y0, x1, y1 = place
+                room = {"Left": x0, "Top": y0, "Right": side.width - x1, "Bottom": side.height - y1}
+                self.assertGreaterEqual(room[edge], 30 * 300 // 96, (edge, number))
+
+    EDGES = ("Left", "Top", "Right", "Bottom")
+
+    def bound(self, edge, wide=False):
+        """At that edge of a front as it is read; backs are turned to fit it."""
+        turned = "TwoSidedShortEdge" if wide == (edge in ("Left", "Right")) else "TwoSidedLongEdge"
+        return binding("Bind" + edge, micrometres(30)), duplex(turned)
+
     def test_the_gutter_cuts_nothing_off_fitted_pages(self):
         printer = self.printer(dpi=300)
         mirror = feature("PageMirrorImage", "MirrorImageWidth")
         for edge, (count, *entries) in itertools.product(
-            ("Left", "Top", "Right", "Bottom"),
-            ((4, n_up(2)), (8, n_up(4)), (8, n_up(4), mirror), (2, self.FIT),
-             (1, self.FIT, poster(4)))
+            self.EDGES, ((4, n_up(2)), (8, n_up(4)), (8, n_up(4), mirror), (2, self.FIT),
+                         (1, self.FIT, poster(4)))
         ):
             with self.subTest(edge=edge, entries=entries):
-                gutter = binding("Bind" + edge, micrometres(30))
-                self.assertFramesWhole(
-                    self.sides(framed(count, gutter, duplex(), *entries), printer))
+                bound = self.bound(edge, wide=n_up(2) in entries)
+                sides = self.sides(framed(count, *bound, *entries), printer)
+                self.assertFramesWhole(sides)
+                self.assertGutterAt(edge, sides)
+
+    def test_the_gutter_of_wide_pages(self):
+        printer = self.printer(dpi=300)
+        for edge in self.EDGES:
+            document = numbered(2, *self.bound(edge, wide=True), size=WIDE)
+            self.assertGutterAt(edge, self.sides(document, printer))
 
     def test_unequal_margins_cut_nothing_off_fitted_pages_however_they_are_turned(self):
         printer = self.printer("NUpScaleMedia", margins=(2, 4, 32, 46), dpi=300)

@@ -14,7 +14,9 @@ USUAL_TRAY = 7
 
 @dataclasses.dataclass(frozen=True)
 class Sheet:
-    sides: tuple  # front and back; of each the numbers of its pages, from the upper left by rows
+    # Front and back; of each the numbers of its pages, from the upper left by rows. A wide side lies
+    # with its left edge at the bottom.
+    sides: tuple
     tray: int = USUAL_TRAY
 
     def __str__(self):
@@ -53,21 +55,42 @@ def _repeated(sheets, copies, collated):
     return sheets * copies if collated else [s for s in sheets for _ in range(copies)]
 
 
-def printed(folder, repeats_jobs=True):
+def _turned(fronts, backs, reversed_sides):
+    """Each back is printed on the next sheet of the stack; when there is none left, on a new one."""
+    stack = fronts[::-1] if len(reversed_sides) == 1 else fronts
+    sides = [side for sheet in backs for side in sheet.sides]
+    made = [Sheet((*sheet.sides, *sides[i:i + 1]), sheet.tray) for i, sheet in enumerate(stack)]
+    made += [Sheet((side,)) for side in sides[len(stack):]]
+    return made[::-1] if "backs" in reversed_sides else made
+
+
+def folded(sheets):
+    """The pages of a book, as they are read: the sheets, with two pages on each side, are laid into
+    each other and folded in the middle."""
+    def half(side, place):
+        return side[place:place + 1]
+
+    leaves = [half(side, 0) for sheet in sheets for side in sheet.sides]
+    leaves += [half(side, 1) for sheet in reversed(sheets) for side in reversed(sheet.sides)]
+    return [page for leaf in leaves for page in leaf]
+
+
+def printed(folder, repeats_jobs=True, by_hand=None):
     """The sheets of all jobs, in order. `repeats_jobs`: the device obeys the ticket's job copies;
-    one whose tickets come unfiltered must not."""
+    one whose tickets come unfiltered must not. `by_hand`: the stack is turned by
+    hand; names those that come last first, "fronts", "backs", both or none."""
     tray, job, document, sides = [], [], [], []
     jobs = sheets = 0
     for name, told in _calls(folder):
         if name == "jobBeginEx":
             job, job_ticket, jobs, sheets = [], _Ticket(folder, told), jobs + 1, 0
         elif name == "documentBeginEx":
-            document, copies = [], int(told["copies"])
+            document, fronts, copies = [], None, int(told["copies"])
             collated = _Ticket(folder, told).selects("DocumentCollate", "Collated")
         elif name in ("sheetBeginEx", "blankSheetEx"):
             sheet, sheets, sides = told, sheets + 1, []
             if name == "blankSheetEx":
-                sides = [()] * (1 if told["duplex"] == "0" else 2)
+                sides = [()] * (1 if told["duplex"] == "0" or by_hand is not None else 2)
         elif name == "blankSideEx":
             sides.append(())
         elif name == "sideEnd":
@@ -76,7 +99,11 @@ def printed(folder, repeats_jobs=True):
         if name in ("sheetEnd", "blankSheetEx"):
             made = Sheet(tuple(sides), int(sheet["bin"]))
             document += [made] * int(sheet["copies"])
+        elif name == "notify":
+            document, fronts = [], document
         elif name == "documentEndEx":
+            if fronts is not None:
+                document = _turned(fronts, document, by_hand)
             job += _repeated(document, copies, collated)
         elif name == "jobEnd":
             copies = job_ticket.number("JobCopiesAllDocuments") if repeats_jobs else 1

@@ -14,7 +14,6 @@
 #include "markup/elements/fixed_page.h"
 #include "platform/system.h"
 #include "ticket/settings/device_data.h"
-#include "ticket/settings/duplex.h"
 #include "ticket/ticket.h"
 #include "xps/page.h"
 
@@ -278,10 +277,8 @@ bool rovOut::blankSheet(xpsPage& page, ptTicket* ticket, uint32_t copies) {
                                : module_.call(functions.blankSheet, info.resolution, info.mediaSize,
                                               info.inputBin, info.mediaType, info.duplex, copies));
     }
-    const ptDuplex* const duplex = ticket ? ptDuplex::of(*ticket) : nullptr;
-    const bool isTwoSided = duplex && duplex->code() != ptOneSided && !page.has(xpsPageSingleSide);
     return sheetBegin(page, ticket, copies) && blankSide(page, ticket) &&
-           (!isTwoSided || blankSide(page, ticket)) && sheetEnd();
+           (!page.has(xpsPageHasBack) || blankSide(page, ticket)) && sheetEnd();
 }
 
 bool rovOut::sheetEnd() {

@@ -123,7 +123,7 @@ class rovOut : public pntOut {
     bool documentEnd(ptTicket* ticket) override;
     bool queryMediaFormat(xpsPage& page, ptTicket* ticket) override;
     bool querySideMediaOverride(xpsPage& page, ptTicket* ticket) override;
-    bool querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSideQueue& sides) override;
+    bool querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSheetQueue& sheets) override;
     bool sheetBegin(xpsPage& page, ptTicket* ticket, uint32_t copies) override;
     bool blankSheet(xpsPage& page, ptTicket* ticket, uint32_t copies) override;
     bool sheetEnd() override;

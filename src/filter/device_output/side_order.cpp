@@ -10,7 +10,6 @@
 #include "filter/device_output/output.h"
 #include "filter/media_format.h"
 #include "foundation/failure.h"
-#include "ticket/settings/duplex.h"
 #include "ticket/settings/media.h"
 #include "ticket/settings/sheet.h"
 #include "xps/layout/stage.h"
@@ -77,75 +76,73 @@ using rovModTicketMap = std::map<rovModTicketKey_t, cmnRef<ptTicket>>;
 
 class SideOrder {
   public:
-    SideOrder(xpsPackage& package, ptTicket* ticket) : package_(package), ticket_(ticket) {
-        const ptDuplex* const duplex = ticket ? ptDuplex::of(*ticket) : nullptr;
-        isTwoSided_ = duplex && duplex->code() != ptOneSided;
-    }
+    SideOrder(xpsPackage& package, ptTicket* ticket)
+        : package_(package), ticket_(ticket), isTwoSided_(ticket && ticket->duplexGet()) {}
 
-    // The list for the module. Blank sides that the layout made for sheets are left out: the module
-    // makes the sheets.
-    void collect(xpsSideQueue& sides);
+    // The list for the module. A blank back that only fills its sheet is left out: the module makes
+    // the sheets.
+    void collect(const xpsSheetQueue& sheets);
     const Entries& entries() const { return entries_; }
-    uint32_t sheetCount(size_t sides) const {
-        return static_cast<uint32_t>(isTwoSided_ ? sides / 2 : sides);
-    }
-    xpsSideQueue arrange(const Entries& answer);
+    xpsSheetQueue arrange(const Entries& answer);
 
   private:
+    void collectSide(const cmnRef<xpsPage>& side, uint32_t face);
     cmnRef<ptTicket> ticketFor(const IMO_SIDEENTRY& entry, const xpsPage* page);
-    void append(cmnRef<xpsPage> page) {
-        order_.push_back(std::move(page));
-        isBack_ = isTwoSided_ && !isBack_;
-    }
+    bool backIsNext() const { return isTwoSided_ && !order_.empty() && !order_.back().back; }
+    void append(cmnRef<xpsPage> page);
     void appendBlank(const cmnVec2& size, ptTicket* ticket);
     void appendBack() {
-        const xpsPage& front = *order_.back();
+        const xpsPage& front = *order_.back().front;
         appendBlank(front.mediaSize(front.ticket(), false), front.ticket());
     }
 
     xpsPackage& package_;
     ptTicket* const ticket_;
-    bool isTwoSided_;
+    const bool isTwoSided_;
 
     Entries entries_;
     std::vector<cmnRef<xpsPage>> pages_;  // of the entries
-    xpsTicketCache backTickets_;
+    xpsTicketCache unforced_;
 
-    xpsSideQueue order_;
-    bool isBack_ = false;  // the face that comes next
+    xpsSheetQueue order_;
     rovModTicketMap changed_;
 };
 
-void SideOrder::collect(xpsSideQueue& sides) {
-    for (size_t i = 0; i < sides.size(); ++i) {
-        xpsPage& page = *sides[i];
-        if (page.has(xpsPageBlank) && !page.has(xpsPageFrontCover | xpsPageBackCover))
-            continue;
-        // The module decides what is a front.
-        if (xpsStartsSheet(page, page.ticket())) {
-            page.setTicket(backTickets_
-                               .get(page.ticket(), package_,
-                                    [](ptTicket& own) { return own.pageForceFrontSet(false); })
-                               .get());
-        }
-        bool failed = false;
-        const cmnRef<ptTicket> merged = ptTicket::merge(ticket_, page.ticket(), &failed);
-        if (failed)
-            refuse("Failed to merge print tickets; uri: %ls", page.name());
-
-        const rovMediaQuery media = rovMediaAsk(page, merged.get(), {96, 96}, false);
-        IMO_SIDEENTRY entry{};
-        entry.side = isTwoSided_ && i % 2 == 1 ? IMO_SIDE_BACK : IMO_SIDE_FRONT;
-        entry.mediaSize[0] = static_cast<uint32_t>(std::max(rovThousandths(media.size.x), 0));
-        entry.mediaSize[1] = static_cast<uint32_t>(std::max(rovThousandths(media.size.y), 0));
-        entry.inputBin = static_cast<uint16_t>(media.info.inputBin);
-        entry.copies = merged ? merged->pageCopiesGet() : 1;
-        std::copy(std::begin(media.info.mediaType), std::end(media.info.mediaType),
-                  entry.mediaType);
-        entry.index = static_cast<uint32_t>(entries_.size());
-        entries_.push_back(entry);
-        pages_.push_back(sides[i]);
+void SideOrder::collect(const xpsSheetQueue& sheets) {
+    for (const auto& [front, back] : sheets) {
+        collectSide(front, IMO_SIDE_FRONT);
+        const bool isAsked = back && (!back->has(xpsPageBlank) || front->has(xpsPageBlank) ||
+                                      back->has(xpsPageFrontCover | xpsPageBackCover));
+        if (isAsked)
+            collectSide(back, IMO_SIDE_BACK);
     }
+}
+
+void SideOrder::collectSide(const cmnRef<xpsPage>& side, uint32_t face) {
+    xpsPage& page = *side;
+    // The module decides what is a front.
+    if (xpsSelected<ptPageForceFront>(page.ticket())) {
+        page.setTicket(unforced_
+                           .get(page.ticket(), package_,
+                                [](ptTicket& own) { return own.pageForceFrontSet(false); })
+                           .get());
+    }
+    bool failed = false;
+    const cmnRef<ptTicket> merged = ptTicket::merge(ticket_, page.ticket(), &failed);
+    if (failed)
+        refuse("Failed to merge print tickets; uri: %ls", page.name());
+
+    const rovMediaQuery media = rovMediaAsk(page, merged.get(), {96, 96}, false);
+    IMO_SIDEENTRY entry{};
+    entry.side = face;
+    entry.mediaSize[0] = static_cast<uint32_t>(std::max(rovThousandths(media.size.x), 0));
+    entry.mediaSize[1] = static_cast<uint32_t>(std::max(rovThousandths(media.size.y), 0));
+    entry.inputBin = static_cast<uint16_t>(media.info.inputBin);
+    entry.copies = merged ? merged->pageCopiesGet() : 1;
+    std::copy(std::begin(media.info.mediaType), std::end(media.info.mediaType), entry.mediaType);
+    entry.index = static_cast<uint32_t>(entries_.size());
+    entries_.push_back(entry);
+    pages_.push_back(side);
 }
 
 // Equal changes to the same ticket share a ticket.
@@ -166,13 +163,20 @@ cmnRef<ptTicket> SideOrder::ticketFor(const IMO_SIDEENTRY& entry, const xpsPage*
     return ticket = std::move(made);
 }
 
+void SideOrder::append(cmnRef<xpsPage> page) {
+    if (backIsNext())
+        order_.back().back = std::move(page);
+    else
+        order_.push_back({std::move(page), nullptr});
+}
+
 void SideOrder::appendBlank(const cmnVec2& size, ptTicket* ticket) {
     auto page = cmnRef<xpsPage>::share(new xpsPage(size, ptPortrait, ticket, &package_));
     page->set(xpsPageBlank);
     append(std::move(page));
 }
 
-xpsSideQueue SideOrder::arrange(const Entries& answer) {
+xpsSheetQueue SideOrder::arrange(const Entries& answer) {
     std::vector<uint32_t> uses(entries_.size());
     for (const IMO_SIDEENTRY& entry : answer) {
         if (entry.side & IMO_SIDE_BLANK)
@@ -194,9 +198,9 @@ xpsSideQueue SideOrder::arrange(const Entries& answer) {
                      static_cast<float>(entry.mediaSize[1]) * 0.096f};
 
         const uint32_t face = entry.side & IMO_SIDE_FACE;
-        if (isBack_ && face == IMO_SIDE_FRONT)
+        if (backIsNext() && face == IMO_SIDE_FRONT)
             appendBack();
-        else if (isTwoSided_ && !isBack_ && face == IMO_SIDE_BACK)
+        else if (isTwoSided_ && !backIsNext() && face == IMO_SIDE_BACK)
             appendBlank(size, ticket.get());
 
         if (isBlank) {
@@ -208,22 +212,23 @@ xpsSideQueue SideOrder::arrange(const Entries& answer) {
         page->setTicket(ticket.get());
         append(std::move(page));
     }
-    if (isBack_)
+    const bool isAlone = order_.size() == 1 && order_.front().front->has(xpsPageSingleSide);
+    if (backIsNext() && !isAlone)
         appendBack();
     return std::move(order_);
 }
 
 }  // namespace
 
-bool rovOut::querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSideQueue& sides) {
-    if (sides.empty())
+bool rovOut::querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSheetQueue& sheets) {
+    if (sheets.empty())
         return succeed();
     SideOrder order(package, ticket);
-    order.collect(sides);
+    order.collect(sheets);
 
-    Record input(order.entries(), order.sheetCount(sides.size()));
+    Record input(order.entries(), static_cast<uint32_t>(sheets.size()));
     uint32_t size =
-        static_cast<uint32_t>(sizeof(IMO_SIDEORDER) + sides.size() * sizeof(IMO_SIDEENTRY));
+        static_cast<uint32_t>(sizeof(IMO_SIDEORDER) + 2 * sheets.size() * sizeof(IMO_SIDEENTRY));
     Entries answer = order.entries();
     // A module that adds sides says how much room it needs.
     const auto function = module_.functions.query;
@@ -243,6 +248,6 @@ bool rovOut::querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSideQueue&
             return mapImoError(result);
         break;  // after any other failure the order stays
     }
-    sides = order.arrange(answer);
+    sheets = order.arrange(answer);
     return succeed();
 }

@@ -48,34 +48,22 @@ void ptBinding::disable() {
 }
 
 cmnRect ptBinding::applyGutter(cfgBase& configuration, ptTicket* ticket, const cmnVec2& pageSize,
-                               uint32_t orientation, bool backSide, bool rotate,
-                               bool borderless) const {
+                               uint32_t orientation, bool backSide, bool borderless) const {
     cmnRect area;
-    configuration.printableArea(pageSize, orientation, &area, ticket, false,
+    configuration.printableArea(pageSize, orientation, &area, ticket, true,
                                 borderless ? cfgAreaBorderless : cfgAreaMargins);
     const float millimetres = static_cast<float>(gutter()) * 0.001f;
     const float shift = static_cast<float>(millimetres * (1 / 25.4) * 96.0);
-    const bool landscape = orientation % 2 == 1;
-
-    if (isBind()) {
-        // The bound edge of an upright front; a landscape page lies turned by a quarter, and the
-        // back of a sheet has the edge on its other side.
-        enum { Left, Top, Right, Bottom };
-        uint32_t edge = code() == ptBindLeft    ? Left
-                        : code() == ptBindTop   ? Top
-                        : code() == ptBindRight ? Right
-                                                : Bottom;
-        edge = (edge + (landscape ? 3 : 0) + (backSide ? 2 : 0)) % 4;
-        if (edge == Left)
-            area.x0 += shift;
-        else if (edge == Top)
-            area.y0 += shift;
-        else if (edge == Right)
-            area.x1 -= shift;
-        else
-            area.y1 -= shift;
-    }
-    if (rotate && landscape)
-        area = {area.y0, pageSize.x - area.x1, area.y1, pageSize.x - area.x0};
+    const auto isAt = [&](uint32_t front, uint32_t back) {
+        return code() == (backSide ? back : front);
+    };
+    if (isAt(ptBindLeft, ptBindRight))
+        area.x0 += shift;
+    else if (isAt(ptBindTop, ptBindBottom))
+        area.y0 += shift;
+    else if (isAt(ptBindRight, ptBindLeft))
+        area.x1 -= shift;
+    else if (isAt(ptBindBottom, ptBindTop))
+        area.y1 -= shift;
     return area;
 }

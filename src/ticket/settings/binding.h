@@ -49,11 +49,11 @@ class ptBinding : public ptOptionSetting {
     // Pages of one booklet signature; 0 when the ticket doesn't say.
     int32_t signaturePages() const noexcept { return parameter(SignaturePages).integer(); }
 
-    // A side's printable area, moved in by the gutter at the edge that is bound. Sizes are in 1/96
-    // inch; the ticket is the one that the configuration is asked with. With `rotate`, a landscape
-    // orientation turns the area by a quarter.
+    // The printable area of a side as it is read, moved in by the gutter at the bound edge, which
+    // is the opposite one on a sheet's back. Sizes are in 1/96 inch; the ticket is the one that the
+    // configuration is asked with.
     cmnRect applyGutter(cfgBase& configuration, ptTicket* ticket, const cmnVec2& pageSize,
-                        uint32_t orientation, bool backSide, bool rotate, bool borderless) const;
+                        uint32_t orientation, bool backSide, bool borderless) const;
 
     // For the device's ticket, once the system binds itself.
     void disableGutter();

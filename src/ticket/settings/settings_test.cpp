@@ -312,7 +312,7 @@ TEST_CASE("a small ticket cannot unfold into a huge one") {
 }
 
 TEST_CASE("the gutter moves the bound edge of a side") {
-    // An inch on a page of 800 x 1000 with margins of 1, 2, 3 and 4.
+    // An inch on a sheet of 800 x 1000 with margins of 1, 2, 3 and 4.
     struct Row {
         const char* option;
         uint32_t orientation;
@@ -321,10 +321,10 @@ TEST_CASE("the gutter moves the bound edge of a side") {
     };
     const Row rows[] = {
         {"BindLeft", 0, false, {96, 0, 0, 0}},   {"BindLeft", 2, true, {0, 0, -96, 0}},
-        {"BindLeft", 1, false, {0, 0, 0, -96}},  {"BindLeft", 3, true, {0, 96, 0, 0}},
-        {"BindRight", 0, false, {0, 0, -96, 0}}, {"BindRight", 1, false, {0, 96, 0, 0}},
-        {"BindTop", 0, true, {0, 0, 0, -96}},    {"BindTop", 1, false, {96, 0, 0, 0}},
-        {"BindBottom", 0, true, {0, 96, 0, 0}},  {"BindBottom", 1, true, {96, 0, 0, 0}},
+        {"BindLeft", 1, false, {96, 0, 0, 0}},   {"BindLeft", 3, true, {0, 0, -96, 0}},
+        {"BindRight", 0, false, {0, 0, -96, 0}}, {"BindRight", 1, false, {0, 0, -96, 0}},
+        {"BindTop", 0, true, {0, 0, 0, -96}},    {"BindTop", 1, false, {0, 96, 0, 0}},
+        {"BindBottom", 0, true, {0, 96, 0, 0}},  {"BindBottom", 1, true, {0, 96, 0, 0}},
         {"EdgeStitchLeft", 0, false, {}},
     };
     TestConfiguration configuration;
@@ -338,17 +338,18 @@ TEST_CASE("the gutter moves the bound edge of a side") {
         const ptBinding* binding = ptBinding::of(ticket);
         REQUIRE(binding);
         CHECK(binding->isEdgeBinding());
-        auto area = [&](bool rotate, bool borderless) {
-            const cmnRect exact = binding->applyGutter(
-                configuration, &ticket, {800, 1000}, row.orientation, row.back, rotate, borderless);
+        auto area = [&](bool borderless) {
+            const cmnRect exact = binding->applyGutter(configuration, &ticket, {800, 1000},
+                                                       row.orientation, row.back, borderless);
             return cmnRect{std::round(exact.x0), std::round(exact.y0), std::round(exact.x1),
                            std::round(exact.y1)};
         };
-        const cmnRect& m = row.moved;
-        CHECK(area(false, false) == cmnRect{1 + m.x0, 2 + m.y0, 797 + m.x1, 996 + m.y1});
-        const cmnRect whole{m.x0, m.y0, 800 + m.x1, 1000 + m.y1};
-        CHECK(area(true, true) == (row.orientation % 2
-                                       ? cmnRect{whole.y0, 800 - whole.x1, whole.y1, 800 - whole.x0}
-                                       : whole));
+        auto moved = [&row](const cmnRect& r) {
+            return cmnRect{r.x0 + row.moved.x0, r.y0 + row.moved.y0, r.x1 + row.moved.x1,
+                           r.y1 + row.moved.y1};
+        };
+        const bool wide = row.orientation % 2 == 1;
+        CHECK(area(false) == moved(wide ? cmnRect{2, 3, 996, 799} : cmnRect{1, 2, 797, 996}));
+        CHECK(area(true) == moved(wide ? cmnRect{0, 0, 1000, 800} : cmnRect{0, 0, 800, 1000}));
     }
 }

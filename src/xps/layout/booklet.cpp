@@ -48,6 +48,18 @@ bool xpsLayoutBooklet::flush() {
     return xpsLayoutNUp::flush();
 }
 
+// Both sides of a sheet belong to the same four pages, none of which decides what is a front.
+bool xpsLayoutBooklet::passSide(cmnRef<xpsPage> side) {
+    if (side->ticket())
+        side->setTicket(backTicket(*side->ticket()).get());
+    if (!document_.duplex)
+        return pass(std::move(side));
+    if (front_)
+        return passSheet({std::move(front_), std::move(side)});
+    front_ = std::move(side);
+    return true;
+}
+
 // The very first page placed chooses the paper, and may be one of these: they are like the last
 // one.
 void xpsLayoutBooklet::pad() {

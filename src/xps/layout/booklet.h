@@ -15,9 +15,11 @@ class xpsLayoutBooklet final : public xpsLayoutNUp {
 
   private:
     static Style styleOf(const xpsLayoutDocument& document);
+    bool passSide(cmnRef<xpsPage> side) override;
     void pad();
     // One side, as it is seen in a book that is bound on the left.
     bool placePair(size_t left, size_t right);
 
     std::vector<cmnRef<xpsPage>> queue_;  // null where a page has been placed
+    cmnRef<xpsPage> front_;               // of a two-sided sheet, waits for the back
 };

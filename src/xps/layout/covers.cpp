@@ -4,81 +4,93 @@
 #include "xps/layout/covers.h"
 
 #include "ticket/settings/covers.h"
-#include "xps/layout/duplex.h"
 #include "xps/package.h"
 
-bool xpsLayoutKelCover::insertCover() {
-    if (held_.empty())
-        return true;
-    cmnRef<xpsPage> front = xpsTakeSide(held_, false);
-    cmnRef<xpsPage> back = held_.empty() ? nullptr : xpsTakeSide(held_, false);
-    const cmnRef<ptTicket> ticket = xpsSheetTickets(setting_.media()).get(*front);
-    const cmnVec2 size = front->mediaSize(ticket.get(), false);
-
-    if (setting_.code() == ptCoverBlank)
-        return mark_ == xpsPageFrontCover
-                   ? passBlankSheet(size, *ticket, mark_) && pass(std::move(front))
-                   : pass(std::move(front)) && passBlankSheet(size, *ticket, mark_);
-    if (!document_.duplex)
-        return passSide(std::move(front), ticket.get()) && (!back || pass(std::move(back)));
-
-    cmnRef<ptTicket> behind = backTicket(ticket.get());
-    if (back) {
+bool xpsLayoutKelCover::passCover(xpsSheet sheet) {
+    const cmnRef<ptTicket> ticket = xpsSheetTickets(setting_.media()).get(*sheet.front);
+    if (sheet.back) {
         // The second page comes under the first one's ticket, but still lies its own way.
-        const uint32_t orientation = back->orientation(ticketOf(*back).get());
-        back->setTicket(behind.get());
-        if (back->orientation(ticketOf(*back).get()) != orientation)
-            behind = xpsTicketCache().get(behind.get(), document_.package, [&](ptTicket& own) {
-                return own.pageOrientationSet(orientation);
-            });
-    } else {
-        back = createBlank(size, nullptr);
+        xpsPage& back = *sheet.back;
+        const uint32_t orientation = back.orientation(ticketOf(back).get());
+        back.setTicket(ticket.get());
+        if (back.orientation(ticketOf(back).get()) != orientation)
+            back.setTicket(xpsTicketCache()
+                               .get(ticket.get(), document_.package,
+                                    [orientation](ptTicket& own) {
+                                        return own.pageOrientationSet(orientation);
+                                    })
+                               .get());
     }
-    if (setting_.code() == ptCoverPrintBack)
-        std::swap(front, back);
-    return passSide(std::move(front), ticket.get()) && passSide(std::move(back), behind.get());
+    sheet.front->setTicket(ticket.get());
+    if (document_.duplex && !sheet.back) {
+        sheet.back = createBlankBack(*sheet.front);
+        if (setting_.code() == ptCoverPrintBack)
+            std::swap(sheet.front, sheet.back);
+    }
+    sheet.front->set(mark_);
+    if (sheet.back)
+        sheet.back->set(mark_);
+    return passSheet(std::move(sheet));
 }
 
-bool xpsLayoutKelCover::passSide(cmnRef<xpsPage> side, ptTicket* ticket) {
-    side->setTicket(ticket);
-    side->set(mark_);
-    side->set(xpsPageSingleSide, false);
-    return pass(std::move(side));
+xpsSheet xpsLayoutKelCover::createBlankCover(const xpsPage& page) const {
+    return createBlankSheet(page, *xpsSheetTickets(setting_.media()).get(page), mark_);
 }
 
-bool xpsLayoutKelCoverFront::page(cmnRef<xpsPage> page) {
+bool xpsLayoutKelCoverFront::sheet(xpsSheet sheet) {
     if (made_)
-        return pass(std::move(page));
-    held_.push_back(std::move(page));
-    made_ = setting_.code() != ptCoverPrintBoth || held_.size() == 2;
-    return !made_ || insertCover();
+        return passSheet(std::move(sheet));
+    if (document_.duplex && setting_.code() == ptCoverPrintBoth && !sheet.back) {
+        if (!first_) {
+            first_ = std::move(sheet.front);
+            return true;
+        }
+        sheet = {std::move(first_), std::move(sheet.front)};
+    }
+    made_ = true;
+    return setting_.code() == ptCoverBlank
+               ? passSheet(createBlankCover(*sheet.front)) && passSheet(std::move(sheet))
+               : passCover(std::move(sheet));
 }
 
 bool xpsLayoutKelCoverFront::flush() {
-    return insertCover() && xpsLayout::flush();
+    return (!first_ || passCover({std::move(first_), nullptr})) && xpsLayout::flush();
 }
 
-bool xpsLayoutKelCoverBack::page(cmnRef<xpsPage> page) {
-    const uint32_t option = setting_.code();
-    const bool holdsTwo =
-        option == ptCoverPrintBoth || (document_.duplex && option != ptCoverBlank);
-    held_.push_back(std::move(page));
-    return held_.size() <= (holdsTwo ? 2u : 1u) || pass(xpsTakeSide(held_, false));
+// The cover is the last sheet, or one behind it. In a one-sided document two pages are held for
+// both of its sides; the second one stays an ordinary page.
+bool xpsLayoutKelCoverBack::sheet(xpsSheet sheet) {
+    held_.push_back(std::move(sheet));
+    const size_t pages = !document_.duplex && setting_.code() == ptCoverPrintBoth ? 2 : 1;
+    return held_.size() <= pages || passSheet(takeHeld());
+}
+
+xpsSheet xpsLayoutKelCoverBack::takeHeld() {
+    xpsSheet sheet = std::move(held_.front());
+    held_.pop_front();
+    return sheet;
 }
 
 bool xpsLayoutKelCoverBack::flush() {
-    return (setting_.code() == ptCoverPrintBoth || keepLastPage()) && insertCover() &&
-           xpsLayout::flush();
+    if (!held_.empty() && !passLast(takeHeld()))
+        return false;
+    return (held_.empty() || passSheet(takeHeld())) && xpsLayout::flush();
 }
 
-// Of the last two-sided sheet the cover takes one page: the front when the back is blank, else the
-// back, and then the front stays behind on a sheet of its own.
-bool xpsLayoutKelCoverBack::keepLastPage() {
-    if (held_.size() < 2)
-        return true;
-    if (held_.back()->has(xpsPageBlank)) {
-        held_.pop_back();
-        return true;
+bool xpsLayoutKelCoverBack::passLast(xpsSheet last) {
+    if (setting_.code() == ptCoverBlank) {
+        xpsSheet cover = createBlankCover(last.back ? *last.back : *last.front);
+        return passSheet(std::move(last)) && passSheet(std::move(cover));
     }
-    return passWithBlankBack(xpsTakeSide(held_, false));
+    // For one page the cover takes the front when the back is blank, else the back, and then the
+    // front stays behind on a sheet of its own.
+    if (last.back && setting_.code() != ptCoverPrintBoth && !document_.booklet) {
+        cmnRef<xpsPage> back = std::move(last.back);
+        if (!back->has(xpsPageBlank)) {
+            if (!passAlone(std::move(last.front)))
+                return false;
+            last.front = std::move(back);
+        }
+    }
+    return passCover(std::move(last));
 }

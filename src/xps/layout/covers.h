@@ -5,23 +5,21 @@
 
 class ptKelCover;
 
-// Makes a sheet of the cover's media from the pages at one end of the document.
-class xpsLayoutKelCover : public xpsLayout {
+// Makes a sheet of the cover's media from the pages at one end of the document. A booklet's sheet
+// becomes the cover as it is.
+class xpsLayoutKelCover : public xpsSheetLayout {
   protected:
     // `mark` is the xpsPageFlag that the cover's sides get.
     xpsLayoutKelCover(xpsLayoutDocument& document, const ptKelCover& setting, uint32_t mark)
-        : xpsLayout(document), setting_(setting), mark_(mark) {}
+        : xpsSheetLayout(document), setting_(setting), mark_(mark) {}
 
-    // Passes the held pages on, which are as many as the cover prints or fewer, and its blank
-    // sides.
-    bool insertCover();
+    // Of a single page, the option says on which side it comes.
+    bool passCover(xpsSheet sheet);
+    xpsSheet createBlankCover(const xpsPage& page) const;
 
     const ptKelCover& setting_;
-    xpsSideQueue held_;
 
   private:
-    bool passSide(cmnRef<xpsPage> side, ptTicket* ticket);
-
     const uint32_t mark_;
 };
 
@@ -29,21 +27,26 @@ class xpsLayoutKelCoverFront final : public xpsLayoutKelCover {
   public:
     explicit xpsLayoutKelCoverFront(xpsLayoutDocument& document)
         : xpsLayoutKelCover(document, *document.frontCover, xpsPageFrontCover) {}
-    bool page(cmnRef<xpsPage> page) override;
     bool flush() override;
 
   private:
+    bool sheet(xpsSheet sheet) override;
+
+    cmnRef<xpsPage> first_;  // waits for the second page of the cover
     bool made_ = false;
 };
 
-// Stands behind the duplex stage: the sides of a two-sided document come, and leave, in pairs.
+// Stands behind the duplex stage.
 class xpsLayoutKelCoverBack final : public xpsLayoutKelCover {
   public:
     explicit xpsLayoutKelCoverBack(xpsLayoutDocument& document)
         : xpsLayoutKelCover(document, *document.backCover, xpsPageBackCover) {}
-    bool page(cmnRef<xpsPage> page) override;
     bool flush() override;
 
   private:
-    bool keepLastPage();
+    bool sheet(xpsSheet sheet) override;
+    xpsSheet takeHeld();
+    bool passLast(xpsSheet last);
+
+    xpsSheetQueue held_;  // the last ones
 };

@@ -11,58 +11,30 @@ bool xpsPackage::PageLoad::page(cmnRef<xpsPage> page) {
            !package.cancelled() && pass(std::move(page));
 }
 
-bool xpsPackage::PageSmartCollate::page(cmnRef<xpsPage> page) {
+bool xpsPackage::PageSmartCollate::sheet(xpsSheet sheet) {
     if (passed_)
-        return pass(std::move(page));
-    if (!front_) {
-        front_ = std::move(page);
-        return true;
-    }
-    const cmnRef<ptTicket> ticket = ticketOf(*page);
-    if (!back_ && ticket && ticket->duplexGet() && !xpsStartsSheet(*page, ticket.get())) {
-        back_ = std::move(page);
+        return passSheet(std::move(sheet));
+    if (!first_.front) {
+        first_ = std::move(sheet);
         return true;
     }
     passed_ = true;
-    return passSheet() && pass(std::move(page));
+    return passSheet(std::move(first_)) && passSheet(std::move(sheet));
 }
 
 bool xpsPackage::PageSmartCollate::flush() {
-    if (front_) {
+    if (first_.front) {
         document_.collationDone = true;
-        if (!passSheet())
+        if (!passSheet(std::move(first_)))
             return false;
     }
     return xpsLayout::flush();
 }
 
-bool xpsPackage::PageSmartCollate::passSheet() {
-    return pass(std::move(front_)) && (!back_ || pass(std::move(back_)));
-}
-
-bool xpsPackage::PageSink::page(cmnRef<xpsPage> page) {
-    if (document_.package.cancelled() || !page->load())
+bool xpsPackage::PageSink::sheet(xpsSheet sheet) {
+    auto& [front, back] = sheet;
+    if (document_.package.cancelled() || !front->load() || (back && !back->load()))
         return false;
-    const cmnRef<ptTicket> ticket = ticketOf(*page);
-    // Sides that are turned by hand come one by one.
-    const bool duplex = ticket && ticket->duplexGet() && !document_.consumer.hasManualDuplex();
-    if (front_) {
-        if (duplex && !xpsStartsSheet(*page, ticket.get()))
-            return deliver(std::move(front_), std::move(page));
-        if (!flush())
-            return false;
-    }
-    if (!duplex)
-        return deliver(std::move(page), nullptr);
-    front_ = std::move(page);
-    return true;
-}
-
-bool xpsPackage::PageSink::flush() {
-    return !front_ || deliver(std::move(front_), nullptr);
-}
-
-bool xpsPackage::PageSink::deliver(cmnRef<xpsPage> front, cmnRef<xpsPage> back) {
     const cmnRef<ptTicket> ticket = ticketOf(*front);
     uint64_t copies = ticket ? ticket->pageCopiesGet() : 1;
     for (const uint32_t factor :

@@ -12,34 +12,29 @@ class xpsPackage::PageLoad final : public xpsLayout {
 
 // Finds out whether a document that is to be repeated has only one sheet. Then it is not: the sheet
 // gets the copies.
-class xpsPackage::PageSmartCollate final : public xpsLayout {
+class xpsPackage::PageSmartCollate final : public xpsSheetLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSheetLayout::xpsSheetLayout;
     bool flush() override;
 
   private:
-    bool passSheet();
+    bool sheet(xpsSheet sheet) override;
 
-    cmnRef<xpsPage> front_;
-    cmnRef<xpsPage> back_;
+    xpsSheet first_;
     bool passed_ = false;  // there is more than one sheet
 };
 
-// The last stage: puts the sides of each sheet together, settles who makes the copies of it, and
-// hands the pages to the consumer.
-class xpsPackage::PageSink final : public xpsLayout {
+// The last stage: settles who makes the copies of each sheet, and hands its sides to the consumer.
+class xpsPackage::PageSink final : public xpsSheetLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
-    bool flush() override;
+    using xpsSheetLayout::xpsSheetLayout;
+    bool flush() override { return true; }
 
   private:
-    bool deliver(cmnRef<xpsPage> front, cmnRef<xpsPage> back);
+    bool sheet(xpsSheet sheet) override;
     void setDeviceTicket(xpsPage& page, uint32_t copies);
     cmnRef<ptTicket> getCopyCountTicket(cmnRef<ptTicket> ticket, uint32_t copies);
     bool deliverSide(cmnRef<xpsPage>& side, bool last);
 
-    cmnRef<xpsPage> front_;  // of a two-sided sheet, waits for the back
     xpsTicketCache copyTickets_;
 };

@@ -1,32 +1,22 @@
 #include "xps/layout/duplex.h"
 
+#include <algorithm>
+
 #include "device/imo.h"
 #include "xps/package.h"
 
-cmnRef<xpsPage> xpsTakeSide(xpsSideQueue& sides, bool last) {
-    cmnRef<xpsPage> side = std::move(last ? sides.back() : sides.front());
-    if (last)
-        sides.pop_back();
-    else
-        sides.pop_front();
-    return side;
+bool xpsLayoutDuplex::sheet(xpsSheet sheet) {
+    if (sheet.back)
+        return passReady(pairing_.finish()) && passReady(std::move(sheet));
+    cmnRef<ptTicket> ticket = ticketOf(*sheet.front);
+    return passReady(pairing_.add(std::move(sheet.front), std::move(ticket)));
 }
 
-bool xpsLayoutDuplex::page(cmnRef<xpsPage> page) {
-    cmnRef<ptTicket> ticket = ticketOf(*page);
-    if (held_) {
-        if (!xpsStartsSheet(*page, ticket.get()) &&
-            page->sameMedia(ticket.get(), heldSize_, heldTicket_.get())) {
-            passed_ = true;
-            return pass(std::move(held_)) && pass(std::move(page));
-        }
-        if (!flushHeld())
-            return false;
-    }
-    heldSize_ = page->mediaSize(ticket.get(), false);
-    heldTicket_ = std::move(ticket);
-    held_ = std::move(page);
-    return true;
+bool xpsLayoutDuplex::passReady(xpsSheet sheet) {
+    if (!sheet.front)
+        return true;
+    passed_ = true;
+    return sheet.back ? passSheet(std::move(sheet)) : passAlone(std::move(sheet.front));
 }
 
 bool xpsLayoutDuplex::flush() {
@@ -34,67 +24,84 @@ bool xpsLayoutDuplex::flush() {
     xpsConsumer& consumer = document_.consumer;
     const bool inStack =
         (document_.backCover || document_.interleaves) && consumer.hasManualDuplex();
-    if (held_ && !passed_ && !inStack && consumer.hasCapsBit20()) {
-        held_->set(xpsPageSingleSide);
-        if (!pass(std::move(held_)))
+    xpsSheet last = pairing_.finish();
+    if (last.front && !passed_ && !inStack && consumer.hasCapsBit20()) {
+        last.front->set(xpsPageSingleSide);
+        if (!passSheet(std::move(last)))
             return false;
     }
-    return (!held_ || flushHeld()) && xpsLayout::flush();
+    return passReady(std::move(last)) && xpsLayout::flush();
 }
 
-bool xpsLayoutDuplex::flushHeld() {
-    passed_ = true;
-    return passWithBlankBack(std::move(held_));
-}
-
-bool xpsLayoutManualDuplex::page(cmnRef<xpsPage> page) {
-    const bool isBack = isBack_;
-    isBack_ = !isBack_;
-    if (!isBack && !document_.consumer.manualDuplexReverseFronts())
-        return pass(std::move(page));
-    (isBack ? backs_ : fronts_).push_back(std::move(page));
+bool xpsLayoutManualDuplex::sheet(xpsSheet sheet) {
+    if (!sheet.back && !sheet.front->has(xpsPageSingleSide))
+        sheet.back = createBlankBack(*sheet.front);
+    if (sheet.back) {
+        matchCopies(*sheet.front, *sheet.back);
+        backs_.push_back(std::move(sheet.back));
+    }
+    if (!document_.consumer.manualDuplexReverseFronts())
+        return passSheet({std::move(sheet.front), nullptr});
+    fronts_.push_back(std::move(sheet.front));
     return true;
 }
 
+// A sheet has one number of copies, that of its front.
+void xpsLayoutManualDuplex::matchCopies(const xpsPage& front, xpsPage& back) {
+    const auto copiesOf = [this](const xpsPage& side) {
+        const cmnRef<ptTicket> ticket = ticketOf(side);
+        return ticket ? ticket->pageCopiesGet() : 1;
+    };
+    const uint32_t copies = copiesOf(front);
+    if (copiesOf(back) != copies)
+        back.setTicket(xpsTicketCache()
+                           .get(back.ticket(), document_.package,
+                                [copies](ptTicket& own) { return own.pageCopiesSet(copies); })
+                           .get());
+}
+
 bool xpsLayoutManualDuplex::flush() {
-    while (!fronts_.empty())
-        if (!pass(xpsTakeSide(fronts_, true)))
-            return false;
+    if (!passSides(fronts_, true))
+        return false;
     if (backs_.empty())
         return xpsLayout::flush();
 
     xpsConsumer& consumer = document_.consumer;
     if (!consumer.notify(IMO_NOTIFY_DUPLEX_FLIP))
         return false;
-    const bool reverse = consumer.manualDuplexReverseBacks();
-    while (!backs_.empty()) {
-        cmnRef<xpsPage> side = xpsTakeSide(backs_, reverse);
-        uint32_t bin;
-        if (consumer.getManualDuplexBin(bin))
-            side->setTicket(
-                binTickets_
-                    .get(side->ticket(), document_.package,
-                         [bin](ptTicket& ticket) { return ticket.pageInputBinSetValue(bin); })
-                    .get());
-        if (!pass(std::move(side)))
-            return false;
+    uint32_t bin;
+    if (consumer.getManualDuplexBin(bin)) {
+        xpsTicketCache tickets;
+        for (const cmnRef<xpsPage>& side : backs_)
+            side->setTicket(tickets
+                                .get(side->ticket(), document_.package,
+                                     [bin](ptTicket& own) { return own.pageInputBinSetValue(bin); })
+                                .get());
     }
-    return xpsLayout::flush();
+    return passSides(backs_, consumer.manualDuplexReverseBacks()) && xpsLayout::flush();
 }
 
-bool xpsLayoutCsmSideReorder::page(cmnRef<xpsPage> page) {
+bool xpsLayoutManualDuplex::passSides(std::vector<cmnRef<xpsPage>>& sides, bool lastFirst) {
+    if (lastFirst)
+        std::reverse(sides.begin(), sides.end());
+    return std::all_of(sides.begin(), sides.end(), [this](cmnRef<xpsPage>& side) {
+        return passSheet({std::move(side), nullptr});
+    });
+}
+
+bool xpsLayoutCsmSideReorder::sheet(xpsSheet sheet) {
     if (!document_.consumer.wantsSideOrder())
-        return pass(std::move(page));
-    sides_.push_back(std::move(page));
+        return passSheet(std::move(sheet));
+    sheets_.push_back(std::move(sheet));
     return true;
 }
 
 bool xpsLayoutCsmSideReorder::flush() {
-    if (!sides_.empty() &&
-        !document_.consumer.querySideOrder(document_.package, document_.ticket.get(), sides_))
+    if (!sheets_.empty() &&
+        !document_.consumer.querySideOrder(document_.package, document_.ticket.get(), sheets_))
         return false;
-    while (!sides_.empty())
-        if (!pass(xpsTakeSide(sides_, false)))
+    for (; !sheets_.empty(); sheets_.pop_front())
+        if (!passSheet(std::move(sheets_.front())))
             return false;
     return xpsLayout::flush();
 }

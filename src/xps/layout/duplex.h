@@ -1,49 +1,49 @@
 #pragma once
 
-#include "bitmap/consumer.h"
+#include <vector>
+
+#include "xps/layout/pairing.h"
 #include "xps/layout/stage.h"
 
-// Puts two sides on each sheet. A side that doesn't go on the back of the one before it, because it
-// needs other media or has to be a front, makes that one get a blank back.
-class xpsLayoutDuplex final : public xpsLayout {
+// Puts two sides on each sheet. A front for which there is no back gets a blank one. Sheets that an
+// earlier stage has made stay as they are.
+class xpsLayoutDuplex final : public xpsSheetLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSheetLayout::xpsSheetLayout;
     bool flush() override;
 
   private:
-    bool flushHeld();
+    bool sheet(xpsSheet sheet) override;
+    bool passReady(xpsSheet sheet);
 
-    cmnRef<xpsPage> held_;  // a front that waits for its back
-    cmnRef<ptTicket> heldTicket_;
-    cmnVec2 heldSize_;
+    xpsSidePairing pairing_;
     bool passed_ = false;  // a sheet has left
 };
 
-// For printers whose sheets are turned by hand: first all fronts, then all backs.
-class xpsLayoutManualDuplex final : public xpsLayout {
+// For printers whose sheets are turned by hand: first all fronts, then all backs, each as a sheet
+// of one side. As many backs as fronts come, so that each gets behind its own front.
+class xpsLayoutManualDuplex final : public xpsSheetLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSheetLayout::xpsSheetLayout;
     bool flush() override;
 
   private:
-    bool isBack_ = false;  // the next page
-    xpsSideQueue fronts_;
-    xpsSideQueue backs_;
-    xpsTicketCache binTickets_;
+    bool sheet(xpsSheet sheet) override;
+    void matchCopies(const xpsPage& front, xpsPage& back);
+    bool passSides(std::vector<cmnRef<xpsPage>>& sides, bool lastFirst);
+
+    std::vector<cmnRef<xpsPage>> fronts_;  // only those that come last first
+    std::vector<cmnRef<xpsPage>> backs_;
 };
 
 // Lets the device choose the order of the sides.
-class xpsLayoutCsmSideReorder final : public xpsLayout {
+class xpsLayoutCsmSideReorder final : public xpsSheetLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSheetLayout::xpsSheetLayout;
     bool flush() override;
 
   private:
-    xpsSideQueue sides_;
-};
+    bool sheet(xpsSheet sheet) override;
 
-// Takes the next side out of a queue, from its end when told so.
-cmnRef<xpsPage> xpsTakeSide(xpsSideQueue& sides, bool last);
+    xpsSheetQueue sheets_;
+};

@@ -1,5 +1,7 @@
 #include "xps/layout/exceptions.h"
 
+#include <algorithm>
+
 #include "xps/package.h"
 
 bool xpsLayoutMediaException::page(cmnRef<xpsPage> page) {
@@ -20,38 +22,22 @@ bool xpsLayoutMediaException::page(cmnRef<xpsPage> page) {
     return pass(std::move(page));
 }
 
-bool xpsLayoutBlankException::page(cmnRef<xpsPage> page) {
-    if (coverFront_) {
-        cmnRef<xpsPage> sides[] = {std::move(coverFront_), std::move(page)};
-        return surround(sides);
-    }
-    if (!document_.duplex || !page->has(xpsPageFrontCover))
-        return surround({&page, 1});
-    coverFront_ = std::move(page);
-    return true;
-}
-
-bool xpsLayoutBlankException::surround(std::span<cmnRef<xpsPage>> sides) {
-    std::vector<BlankSheet> behind;
-    for (const cmnRef<xpsPage>& side : sides)
+bool xpsLayoutBlankException::sheet(xpsSheet sheet) {
+    std::vector<xpsSheet> behind;
+    for (const cmnRef<xpsPage>& side : {sheet.front, sheet.back}) {
+        if (!side)
+            continue;
         for (const ptBlankException* entry : entriesFor(*side)) {
-            BlankSheet blank = blankFor(*side, *entry);
+            xpsSheetTickets& tickets = tickets_.try_emplace(entry, entry->media()).first->second;
+            xpsSheet blank = createBlankSheet(*side, *tickets.get(*side));
             if (entry->placement() == ptAfterExceptionPages && !document_.reverse)
                 behind.push_back(std::move(blank));
-            else if (!passBlankSheet(blank.size, *blank.ticket))
+            else if (!passSheet(std::move(blank)))
                 return false;
         }
-    for (cmnRef<xpsPage>& side : sides)
-        if (!pass(std::move(side)))
-            return false;
-    for (; !behind.empty(); behind.pop_back())
-        if (!passBlankSheet(behind.back().size, *behind.back().ticket))
-            return false;
-    return true;
-}
-
-xpsLayoutBlankException::BlankSheet xpsLayoutBlankException::blankFor(
-    const xpsPage& page, const ptBlankException& entry) {
-    cmnRef<ptTicket> ticket = tickets_.try_emplace(&entry, entry.media()).first->second.get(page);
-    return {page.mediaSize(ticket.get(), false), std::move(ticket)};
+    }
+    if (!passSheet(std::move(sheet)))
+        return false;
+    return std::all_of(behind.rbegin(), behind.rend(),
+                       [this](xpsSheet& blank) { return passSheet(std::move(blank)); });
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <span>
 #include <vector>
 
 #include "ticket/settings/exceptions.h"
@@ -11,10 +10,10 @@
 // unchanged.
 
 // One stage serves all of the document's exceptions of one class.
-template <class Exception>
-class xpsLayoutException : public xpsLayout {
+template <class Exception, class Stage = xpsLayout>
+class xpsLayoutException : public Stage {
   public:
-    explicit xpsLayoutException(xpsLayoutDocument& document) : xpsLayout(document) {
+    explicit xpsLayoutException(xpsLayoutDocument& document) : Stage(document) {
         for (const auto& entry : document.ticket->exceptions())
             if (entry->id == Exception::kind)
                 entries_.push_back(static_cast<const Exception*>(entry.get()));
@@ -45,21 +44,14 @@ class xpsLayoutMediaException final : public xpsLayoutException<ptMediaException
     std::map<std::pair<const ptMediaType*, const ptInputBin*>, xpsTicketCache> tickets_;
 };
 
-// Adds blank sheets before or behind pages; that of a later entry lies nearer to its page.
-class xpsLayoutBlankException final : public xpsLayoutException<ptBlankException> {
+// Adds blank sheets before or behind pages; that of a later entry lies nearer to its page. Pages
+// that are bound to one sheet already have the blank ones of both around them.
+class xpsLayoutBlankException final : public xpsLayoutException<ptBlankException, xpsSheetLayout> {
   public:
     using xpsLayoutException::xpsLayoutException;
-    bool page(cmnRef<xpsPage> page) override;
 
   private:
-    struct BlankSheet {
-        cmnVec2 size;
-        cmnRef<ptTicket> ticket;
-    };
-    // Passes the sides on, with the blank sheets of all of them around them.
-    bool surround(std::span<cmnRef<xpsPage>> sides);
-    BlankSheet blankFor(const xpsPage& page, const ptBlankException& entry);
+    bool sheet(xpsSheet sheet) override;
 
-    cmnRef<xpsPage> coverFront_;  // waits for its back: nothing gets between the two
     std::map<const ptBlankException*, xpsSheetTickets> tickets_;
 };

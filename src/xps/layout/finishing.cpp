@@ -3,8 +3,6 @@
 #include "ticket/settings/binding.h"
 #include "ticket/settings/page_image.h"
 #include "ticket/settings/page_ranges.h"
-#include "ticket/settings/sheet.h"
-#include "xps/layout/duplex.h"
 #include "xps/package.h"
 
 namespace {
@@ -35,23 +33,26 @@ bool xpsLayoutMirror::page(cmnRef<xpsPage> page) {
     return pass(std::move(page));
 }
 
-bool xpsLayoutBindingShift::page(cmnRef<xpsPage> page) {
-    const cmnRef<ptTicket> ticket = ticketOf(*page);
-    if (!ticket->duplexGet() || xpsStartsSheet(*page, ticket.get()))
-        isBack_ = false;
-    const cmnRect area = page->printableArea(ticket.get());
+bool xpsLayoutBindingShift::sheet(xpsSheet sheet) {
+    shift(*sheet.front, false);
+    if (sheet.back)
+        shift(*sheet.back, true);
+    return passSheet(std::move(sheet));
+}
+
+void xpsLayoutBindingShift::shift(xpsPage& side, bool isBack) {
+    const cmnRef<ptTicket> ticket = ticketOf(side);
+    const cmnRect area = side.printableArea(ticket.get());
     const cmnRect bound =
         ptBinding::of(*document_.ticket)
             ->applyGutter(document_.configuration, ticket.get(),
-                          page->mediaSize(ticket.get(), false), page->orientation(ticket.get()),
-                          isBack_, true, xpsIsBorderless(ticket.get()));
-    isBack_ = !isBack_;
+                          side.mediaSize(ticket.get(), false), side.orientation(ticket.get()),
+                          isBack, xpsIsBorderless(ticket.get()));
     // Only a left or upper gutter moves the content; what then passes the far edge is cut.
     const float x = bound.x0 - area.x0, y = bound.y0 - area.y0;
     const cmnRect clip{bound.x0 - x, bound.y0 - y, bound.x1 - x, bound.y1 - y};
     if (!cmnRectIsEmpty(clip))
-        page->contentsWrap({1, 0, 0, 1, x, y}, &clip);
-    return pass(std::move(page));
+        side.contentsWrap({1, 0, 0, 1, x, y}, &clip);
 }
 
 bool xpsLayoutDocumentMargins::page(cmnRef<xpsPage> page) {
@@ -69,23 +70,37 @@ bool xpsLayoutOverspray::page(cmnRef<xpsPage> page) {
     return pass(std::move(page));
 }
 
-bool xpsLayoutSideRanges::page(cmnRef<xpsPage> page) {
-    return !document_.ranges->pageTest(++count_) || pass(std::move(page));
+bool xpsLayoutSideRanges::sheet(xpsSheet sheet) {
+    const ptPageRanges& ranges = *document_.ranges;
+    if (!ranges.pageTest(++count_))
+        sheet.front.reset();
+    if (sheet.back && !ranges.pageTest(++count_))
+        sheet.back.reset();
+    if (!document_.duplex || (sheet.front && sheet.back && !pairing_.isOpen()))
+        return passReady(std::move(sheet));
+    for (cmnRef<xpsPage>* side : {&sheet.front, &sheet.back}) {
+        cmnRef<ptTicket> ticket = *side ? ticketOf(**side) : nullptr;
+        if (*side && !passReady(pairing_.add(std::move(*side), std::move(ticket))))
+            return false;
+    }
+    return true;
 }
 
-bool xpsLayoutReverse::page(cmnRef<xpsPage> page) {
-    sides_.push_back(std::move(page));
+bool xpsLayoutSideRanges::flush() {
+    return passReady(pairing_.finish()) && xpsLayout::flush();
+}
+
+bool xpsLayoutReverse::sheet(xpsSheet sheet) {
+    sheets_.push_back(std::move(sheet));
     return true;
 }
 
 bool xpsLayoutReverse::flush() {
-    while (!sides_.empty()) {
-        cmnRef<xpsPage> side = xpsTakeSide(sides_, true);
-        // What began a sheet ends one now.
-        const ptTicket* own = side->ticket();
-        if (own && own->get<ptPageForceFront>())
-            side->setTicket(backTicket(own).get());
-        if (!pass(std::move(side)))
+    for (; !sheets_.empty(); sheets_.pop_back()) {
+        xpsSheet sheet = std::move(sheets_.back());
+        if (sheet.back)
+            std::swap(sheet.front, sheet.back);
+        if (!passSheet(std::move(sheet)))
             return false;
     }
     return xpsLayout::flush();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bitmap/consumer.h"
+#include "xps/layout/pairing.h"
 #include "xps/layout/stage.h"
 
 // Stages for finished sides.
@@ -12,13 +12,13 @@ class xpsLayoutMirror final : public xpsLayout {
 };
 
 // Moves the content away from the bound edge, which lies on the other side of a sheet's back.
-class xpsLayoutBindingShift final : public xpsLayout {
+class xpsLayoutBindingShift final : public xpsSheetLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSheetLayout::xpsSheetLayout;
 
   private:
-    bool isBack_ = false;  // the next side
+    bool sheet(xpsSheet sheet) override;
+    void shift(xpsPage& side, bool isBack);
 };
 
 // Fits the printable area into the one that the document's margins leave.
@@ -35,23 +35,28 @@ class xpsLayoutOverspray final : public xpsLayout {
     bool page(cmnRef<xpsPage> page) override;
 };
 
-// Drops the sides that the document's page ranges leave out.
-class xpsLayoutSideRanges final : public xpsLayout {
+// Drops the sides that the document's page ranges leave out. The others move up.
+class xpsLayoutSideRanges final : public xpsSheetLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
-
-  private:
-    uint32_t count_ = 0;
-};
-
-// The last side first.
-class xpsLayoutReverse final : public xpsLayout {
-  public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSheetLayout::xpsSheetLayout;
     bool flush() override;
 
   private:
-    xpsSideQueue sides_;
+    bool sheet(xpsSheet sheet) override;
+    bool passReady(xpsSheet sheet) { return !sheet.front || passSheet(std::move(sheet)); }
+
+    uint32_t count_ = 0;
+    xpsSidePairing pairing_;
+};
+
+// The last side first.
+class xpsLayoutReverse final : public xpsSheetLayout {
+  public:
+    using xpsSheetLayout::xpsSheetLayout;
+    bool flush() override;
+
+  private:
+    bool sheet(xpsSheet sheet) override;
+
+    xpsSheetQueue sheets_;
 };

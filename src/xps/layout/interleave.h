@@ -4,18 +4,13 @@
 
 // Gives every sheet but the covers a sheet of other media: a blank one behind it, or a copy of it
 // before it.
-class xpsLayoutInterleave final : public xpsLayout {
+class xpsLayoutInterleave final : public xpsSheetLayout {
   public:
     explicit xpsLayoutInterleave(xpsLayoutDocument& document);
-    bool page(cmnRef<xpsPage> page) override;
-    bool flush() override;
 
   private:
-    bool emit();
-    bool passDuplicate(const xpsPage& front, const xpsPage* back);
+    bool sheet(xpsSheet sheet) override;
 
     const bool duplicates_;
     xpsSheetTickets tickets_;
-    cmnRef<xpsPage> front_;  // of the sheet that is being put together
-    cmnRef<xpsPage> back_;
 };

@@ -178,7 +178,7 @@ bool xpsLayoutNUp::emitSheet() {
     pages_.clear();
     if (!style_.singleLayout)
         sheet_.reset();
-    return pass(std::move(side));
+    return passSide(std::move(side));
 }
 
 void xpsLayoutNUp::place(xpsPage& page, const cmnRect& cell) const {

@@ -33,6 +33,8 @@ class xpsLayoutNUp : public xpsLayout {
     };
     xpsLayoutNUp(xpsLayoutDocument& document, const Style& style);
 
+    virtual bool passSide(cmnRef<xpsPage> side) { return pass(std::move(side)); }
+
   private:
     struct Grid;
     // What the first page of a side settles.

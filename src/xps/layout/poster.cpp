@@ -2,37 +2,44 @@
 
 #include "ticket/settings/poster.h"
 
-// Sheets along one edge of the poster; 0 when the ticket asks for none that can be made.
-static int32_t tilesAlong(const ptTicket* ticket) {
+int32_t xpsLayoutPoster::tilesAlong(const xpsPage& side) const {
+    const cmnRef<ptTicket> ticket = side.has(xpsPageBlank) ? nullptr : ticketOf(side);
     const ptPagePoster* setting = ticket ? ticket->get<ptPagePoster>() : nullptr;
     for (int32_t n = 2; setting && n <= 5; ++n)
         if (n * n == setting->sheetsPerPage())
-            return n;
+            return xpsHasArea(areaKept(side, ticket.get())) ? n : 0;
     return 0;
 }
 
-bool xpsLayoutPoster::page(cmnRef<xpsPage> page) {
-    const cmnRef<ptTicket> ticket = page->has(xpsPageBlank) ? nullptr : ticketOf(*page);
-    const int32_t n = tilesAlong(ticket.get());
-    if (!n)
-        return pass(std::move(page));
+bool xpsLayoutPoster::sheet(xpsSheet sheet) {
+    const int32_t front = tilesAlong(*sheet.front);
+    const int32_t back = sheet.back ? tilesAlong(*sheet.back) : 0;
+    if (!front && !back)
+        return passSheet(std::move(sheet));
+    const auto passSide = [this](cmnRef<xpsPage> side, int32_t n) {
+        if (n)
+            return passTiles(std::move(side), n);
+        return !side || side->has(xpsPageBlank) || passAlone(std::move(side));
+    };
+    return passSide(std::move(sheet.front), front) && passSide(std::move(sheet.back), back);
+}
 
-    const cmnRect area = areaKept(*page, ticket.get());
-    if (!xpsHasArea(area))
-        return pass(std::move(page));
-    page->setSize(page->mediaSize(ticket.get(), true));
-    page->set(xpsPageFitted);
+bool xpsLayoutPoster::passTiles(cmnRef<xpsPage> side, int32_t n) {
+    const cmnRef<ptTicket> ticket = ticketOf(*side);
+    const cmnRect area = areaKept(*side, ticket.get());
+    side->setSize(side->mediaSize(ticket.get(), true));
+    side->set(xpsPageFitted);
     const auto factor = static_cast<float>(n);
     const auto shift = [factor](float edge, int32_t tilesBefore, float step) {
         return edge - factor * edge - static_cast<float>(tilesBefore) * step;
     };
     for (int32_t i = 0; i < n * n; ++i) {
         cmnRef<xpsPage> tile =
-            i + 1 < n * n ? cmnRef<xpsPage>::share(page->clone()) : std::move(page);
+            i + 1 < n * n ? cmnRef<xpsPage>::share(side->clone()) : std::move(side);
         tile->contentsWrap({factor, 0, 0, factor, shift(area.x0, i % n, cmnRectWidth(area)),
                             shift(area.y0, i / n, cmnRectHeight(area))},
                            &area);
-        if (!pass(std::move(tile)))
+        if (!passAlone(std::move(tile)))
             return false;
     }
     return true;

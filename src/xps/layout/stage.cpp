@@ -33,7 +33,7 @@ cmnRect xpsLayout::areaBesideGutter(ptTicket* ticket, const cmnVec2& mediaSize,
     if (!binding || !binding->isEdgeBinding())
         return area;
     const cmnRect bound = binding->applyGutter(document_.configuration, ticket, mediaSize,
-                                               orientation, false, true, borderless);
+                                               orientation, false, borderless);
     if (!document_.bindingShift)
         return bound;
     return {area.x0, area.y0, area.x0 + cmnRectWidth(bound), area.y0 + cmnRectHeight(bound)};
@@ -52,35 +52,49 @@ cmnRef<xpsPage> xpsLayout::createBlank(const cmnVec2& mediaSize, ptTicket* ticke
     return page;
 }
 
-cmnRef<ptTicket> xpsLayout::backTicket(const ptTicket* front) {
-    return backTickets_.get(front, document_.package,
+cmnRef<xpsPage> xpsLayout::createBlankBack(const xpsPage& front) const {
+    return createBlank(front.mediaSize(ticketOf(front).get(), false), front.ticket());
+}
+
+cmnRef<ptTicket> xpsLayout::backTicket(const ptTicket& front) {
+    return backTickets_.get(&front, document_.package,
                             [](ptTicket& back) { return back.pageForceFrontSet(false); });
 }
 
-bool xpsLayout::passWithBlankBack(cmnRef<xpsPage> front) {
-    const cmnRef<ptTicket> ticket = ticketOf(*front);
-    const cmnRef<ptTicket> own = xpsStartsSheet(*front, ticket.get())
-                                     ? backTicket(front->ticket())
-                                     : cmnRef<ptTicket>::share(front->ticket());
-    cmnRef<xpsPage> back = createBlank(front->mediaSize(ticket.get(), false), own.get());
-    return pass(std::move(front)) && pass(std::move(back));
+bool xpsLayout::passSheet(xpsSheet sheet) {
+    xpsPage& front = *sheet.front;
+    front.set(xpsPageHasBack, static_cast<bool>(sheet.back));
+    if (!sheet.back)
+        return pass(std::move(sheet.front));
+    xpsPage& back = *sheet.back;
+    front.set(xpsPageSingleSide, false);
+    back.set(xpsPageHasBack | xpsPageSingleSide, false);
+    if (xpsSelected<ptPageForceFront>(back.ticket()))
+        back.setTicket(backTicket(*back.ticket()).get());
+    return pass(std::move(sheet.front)) && pass(std::move(sheet.back));
 }
 
-bool xpsLayout::passBlankSheet(const cmnVec2& mediaSize, ptTicket& front, uint32_t marks) {
-    const auto passSide = [&](ptTicket* ticket) {
-        cmnRef<xpsPage> side = createBlank(mediaSize, ticket);
+bool xpsLayout::passAlone(cmnRef<xpsPage> side) {
+    cmnRef<xpsPage> back = document_.duplex ? createBlankBack(*side) : nullptr;
+    return passSheet({std::move(side), std::move(back)});
+}
+
+xpsSheet xpsLayout::createBlankSheet(const xpsPage& page, ptTicket& ticket, uint32_t marks) const {
+    const auto createSide = [&] {
+        cmnRef<xpsPage> side = createBlank(page.mediaSize(&ticket, false), &ticket);
         side->set(marks);
-        return pass(std::move(side));
+        return side;
     };
-    return passSide(&front) && (!document_.duplex || passSide(backTicket(&front).get()));
+    return {createSide(), document_.duplex ? createSide() : nullptr};
 }
 
-// A blank side is made for its place: only its own ticket counts.
-bool xpsStartsSheet(const xpsPage& page, const ptTicket* ticket) noexcept {
-    if (page.has(xpsPageBlank))
-        ticket = page.ticket();
-    const ptPageForceFront* setting = ticket ? ticket->get<ptPageForceFront>() : nullptr;
-    return setting && setting->code() == ptForceFrontSide;
+bool xpsSheetLayout::page(cmnRef<xpsPage> side) {
+    if (front_)
+        return sheet({std::move(front_), std::move(side)});
+    if (!side->has(xpsPageHasBack))
+        return sheet({std::move(side), nullptr});
+    front_ = std::move(side);
+    return true;
 }
 
 cmnRef<ptTicket> xpsSheetTickets::get(const xpsPage& page) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <unordered_map>
 
+#include "bitmap/consumer.h"
 #include "config/config.h"
 #include "foundation/failure.h"
 #include "foundation/ref.h"
@@ -15,7 +16,6 @@ class ptKelCover;
 class ptNUp;
 class ptPageRanges;
 struct ptSheetMedia;
-class xpsConsumer;
 class xpsPackage;
 
 // The document that runs through a chain of stages, as all of them see it. Lives longer than they.
@@ -26,7 +26,7 @@ struct xpsLayoutDocument {
     cmnRef<ptTicket> ticket;  // the document's, merged with all above it; may be null
     ptTicket* debugTicket;    // wins over every other; may be null
 
-    bool duplex = false;
+    bool duplex = false;        // sheets have two sides
     bool reverse = false;       // the last page comes first
     bool bindingShift = false;  // sides are moved away from their bound edge
 
@@ -119,13 +119,20 @@ class xpsLayout : public cmnHeapObject {
     // What later stages leave of the page's printable area.
     cmnRect areaKept(const xpsPage& page, ptTicket* ticket) const;
 
+    // Passes the sides of a sheet on, and binds them: whatever comes later, the back stays behind
+    // its front. Its own ticket doesn't ask for a front any more.
+    bool passSheet(xpsSheet sheet);
+    // On a sheet of its own, whose back stays blank where the document is two-sided.
+    bool passAlone(cmnRef<xpsPage> side);
     // A page without content, marked xpsPageBlank.
     cmnRef<xpsPage> createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const;
-    // The same ticket, which may be null, but not asking for the front of a sheet.
-    cmnRef<ptTicket> backTicket(const ptTicket* front);
-    bool passWithBlankBack(cmnRef<xpsPage> front);
-    // One blank side, or two when the document is two-sided, with further xpsPageFlag bits.
-    bool passBlankSheet(const cmnVec2& mediaSize, ptTicket& front, uint32_t marks = 0);
+    // Takes the place of the page's sheet in size, unless the ticket has one of its own. `marks`
+    // are further xpsPageFlag bits for the sides.
+    xpsSheet createBlankSheet(const xpsPage& page, ptTicket& ticket, uint32_t marks = 0) const;
+    // A blank side of the same media.
+    cmnRef<xpsPage> createBlankBack(const xpsPage& front) const;
+    // The same ticket, but not asking for the front of a sheet.
+    cmnRef<ptTicket> backTicket(const ptTicket& front);
 
     xpsLayoutDocument& document_;
 
@@ -134,8 +141,18 @@ class xpsLayout : public cmnHeapObject {
     xpsTicketCache backTickets_;
 };
 
-// Whether the page has to be the front of a sheet. `ticket` is what holds for it.
-bool xpsStartsSheet(const xpsPage& page, const ptTicket* ticket) noexcept;
+// A stage that takes whole sheets. A side that isn't bound to another one is a sheet without back.
+class xpsSheetLayout : public xpsLayout {
+  public:
+    using xpsLayout::xpsLayout;
+    bool page(cmnRef<xpsPage> side) final;
+
+  protected:
+    virtual bool sheet(xpsSheet sheet) = 0;
+
+  private:
+    cmnRef<xpsPage> front_;  // waits for its back
+};
 
 // The ticket's setting when it has another option than its first, which asks for nothing; else
 // null. The ticket may be null.
