@@ -22,6 +22,7 @@ inline std::string testFont(const std::string& name) {
 inline constexpr char testDejaVu[] = "truetype/dejavu/DejaVuSans.ttf";
 inline constexpr char testNimbus[] = "opentype/urw-base35/NimbusSans-Regular.otf";
 inline constexpr char testNoto[] = "opentype/noto/NotoSansCJK-Regular.ttc";
+inline constexpr char testDroid[] = "truetype/droid/DroidSansFallbackFull.ttf";
 
 // A font file taken to pieces: its tables can be changed before it is put together again.
 struct TestFontTables {
