@@ -14,11 +14,6 @@ namespace {
 constexpr double kDashesMax = 1e6;
 constexpr double kFinestPattern = 0.25;  // in pixels
 
-double distance(cmnVec2 a, cmnVec2 b) {
-    const double dx = double{b.x} - a.x, dy = double{b.y} - a.y;
-    return std::sqrt(dx * dx + dy * dy);
-}
-
 // How far from its line a dash may reach.
 float reachOf(const xamlPen_t& pen) {
     constexpr float squareCap = 1.5f;
@@ -56,7 +51,7 @@ void xamlDashState::nextPiece() {
 
 xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale,
                          const cmnRect& visible)
-    : outliner_(context, pen, scale),
+    : outliner_(context, pen, scale * pen.nib.maxScale()),
       pen_(pen),
       scale_(scale),
       near_(cmnRectInflate(visible, reachOf(pen))),
@@ -66,15 +61,22 @@ xamlStroker::xamlStroker(FlattenContext& context, const xamlPen_t& pen, float sc
         pattern_.init(pen);
 }
 
+double xamlStroker::lengthOf(cmnVec2 from, cmnVec2 to) const {
+    const cmnMatrix& nib = pen_.nib;
+    const double dx = double{to.x} - from.x, dy = double{to.y} - from.y;
+    const double x = dx * nib.m11 + dy * nib.m21, y = dx * nib.m12 + dy * nib.m22;
+    return std::sqrt(x * x + y * y);
+}
+
 bool xamlStroker::isDrawable(std::span<const StrokePoint> line, bool closed) const {
     if (!(pattern_.total * scale_ >= kFinestPattern) || !std::isfinite(pattern_.total) ||
         !std::isfinite(pattern_.offset))
         return false;
-    double length = closed ? distance(line.back().at, line[0].at) : 0;
+    double length = closed ? lengthOf(line.back().at, line[0].at) : 0;
     float farthest = 0;
     for (size_t i = 0; i < line.size(); ++i) {
         if (i > 0)
-            length += distance(line[i - 1].at, line[i].at);
+            length += lengthOf(line[i - 1].at, line[i].at);
         farthest = std::max({farthest, std::fabs(line[i].at.x), std::fabs(line[i].at.y)});
     }
     const double dashes = length / pattern_.total * static_cast<double>(pattern_.pieces.size()) / 2;
@@ -106,10 +108,11 @@ void xamlStroker::end(xamlCap endCap) {
 }
 
 void xamlStroker::follow(const StrokePoint& from, const StrokePoint& to, bool stopAtSwitch) {
-    const double length = distance(from.at, to.at);
+    const double length = lengthOf(from.at, to.at);
     const double x = (double{to.at.x} - from.at.x) / length;
     const double y = (double{to.at.y} - from.at.y) / length;
-    direction_ = {static_cast<float>(x), static_cast<float>(y)};
+    const double unit = std::sqrt(x * x + y * y);
+    direction_ = {static_cast<float>(x / unit), static_cast<float>(y / unit)};
     const auto pointAt = [&](double at) {
         return cmnVec2{static_cast<float>(from.at.x + x * at),
                        static_cast<float>(from.at.y + y * at)};

@@ -21,10 +21,11 @@ struct xamlDashState {
     uint32_t switches = 0;  // between dash and gap, since the restart
 };
 
-// Strokes lines with a pen, solid or in dashes.
+// Strokes lines with a pen, solid or in dashes. Lines are in the units in which the pen is round.
 class xamlStroker {
   public:
-    // Dashes that cannot reach into `visible`, in the units of the lines, are left out.
+    // Dashes that cannot reach into `visible`, in the units of the lines, are left out. `scale` is
+    // that of the pattern's units.
     xamlStroker(FlattenContext& context, const xamlPen_t& pen, float scale, const cmnRect& visible);
 
     // As xamlStrokeFill. The pattern begins anew with each line. A pattern that cannot be drawn (no
@@ -36,6 +37,7 @@ class xamlStroker {
 
   private:
     bool isDrawable(std::span<const StrokePoint> line, bool closed) const;
+    double lengthOf(cmnVec2 from, cmnVec2 to) const;  // in the pattern's units
     // Takes the pattern along a line, or only as far as its next switch between dash and gap.
     void follow(const StrokePoint& from, const StrokePoint& to, bool stopAtSwitch = false);
     void begin(cmnVec2 at, xamlCap startCap);

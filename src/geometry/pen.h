@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "foundation/matrix.h"
 #include "tree/vector.h"
 
 enum xamlCap : uint8_t {
@@ -26,6 +27,7 @@ struct xamlPen_t {
     float dashOffset = 0;          // in thicknesses, as the dashes are
     float miterLimit = 10;         // longest miter, from the vertex, in half thicknesses
     float thickness = 1;           // in the geometry's units
+    cmnMatrix nib;                 // makes the round pen an ellipse; dashes keep their lengths
     uint32_t deviceThickness = 0;  // of a thin stroke, in device pixels; 0: not computed
     float pixelAspect = 1;  // along the finer axis of the device it is so many times as thick
     xamlCap dashCap = xamlCapFlat;

@@ -2,6 +2,8 @@
 //
 // Repeated points are left out. Segments that are not stroked break a figure into lines; the pen's
 // start and end caps stand at the ends of an open figure, those at breaks are flat, or the dashes'.
+//
+// A pen whose nib is an ellipse strokes in units in which that is a circle.
 
 #include "geometry/stroke.h"
 
@@ -16,15 +18,17 @@ namespace {
 
 using Line = xamlShape::Vector<StrokePoint>;
 
-// The figure's points, each with the line that begins there. False when a number is not finite.
-bool collect(const xamlShape& shape, const xamlFigure_t& figure, Line& line) {
+// The figure's points in the pen's units, each with the line that begins there. False when a number
+// is not finite.
+bool collect(const xamlShape& shape, const xamlFigure_t& figure, const cmnMatrix& toPen,
+             Line& line) {
     line.clear();
     float finite = 0;
     for (uint32_t i = 0; i < figure.segmentCount; ++i) {
         const xamlSegment_t& segment = shape.segments[figure.firstSegment + i];
         const cmnVec2* points = &shape.points[segment.firstPoint];
         for (uint32_t k = line.empty() ? 0 : 1; k < segment.pointCount; ++k) {
-            const cmnVec2 point = points[k];
+            const cmnVec2 point = toPen.transformPoint(points[k]);
             finite += (point.x - point.x) + (point.y - point.y);
             const bool insideCurve = (segment.flags & (xamlLineFromBezier | xamlLineFromArc)) &&
                                      k > 0 && k + 1 < segment.pointCount;
@@ -48,8 +52,8 @@ bool isStroked(const xamlShape& shape, const xamlFigure_t& figure) {
 }
 
 void strokeFigure(const xamlShape& shape, const xamlFigure_t& figure, const xamlPen_t& pen,
-                  Line& line, xamlStroker& stroker) {
-    if (!isStroked(shape, figure) || !collect(shape, figure, line))
+                  const cmnMatrix& toPen, Line& line, xamlStroker& stroker) {
+    if (!isStroked(shape, figure) || !collect(shape, figure, toPen, line))
         return;
     const bool closed = (figure.flags & xamlFigureClosed) != 0;
     if (line.size() == 1) {
@@ -87,14 +91,19 @@ void strokeFigure(const xamlShape& shape, const xamlFigure_t& figure, const xaml
 
 bool xamlStrokeOutline(const xamlGeometry& source, const xamlPen_t& pen, float scale,
                        FlattenContext& context, xamlGeometry& target, const cmnRect& visible) {
-    if (!(pen.thickness > 0))
+    cmnMatrix toPen;
+    if (!(pen.thickness > 0) || !pen.nib.invert(&toPen))
         return false;
+    cmnRect visibleToPen = visible;
+    toPen.transformRect(&visibleToPen);
     return xamlWithMemory("xamlStrokeOutline", [&] {
-        xamlStroker stroker(context, pen, scale, visible);
+        xamlStroker stroker(context, pen, scale, visibleToPen);
         for (const xamlFigure_t& figure : source.shape.figures)
-            strokeFigure(source.shape, figure, pen, context.line, stroker);
+            strokeFigure(source.shape, figure, pen, toPen, context.line, stroker);
         if (!stroker.outliner().sink().toGeometry(target))
             return false;
+        for (cmnVec2& point : target.shape.points)
+            point = pen.nib.transformPoint(point);
         target.fillRule = xamlNonZero;
         return true;
     });

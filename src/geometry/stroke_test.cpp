@@ -89,6 +89,10 @@ TEST_CASE("strokes of straight lines are exact") {
     CHECK(stroked(u"M 10,10 L 50,10 50,40 10,40 Z", pen).count() == 560);
     pen.dashes = {2, 2};
     CHECK(stroked(u"M 0,10 L 100,10", pen).count() == 208);
+    pen.nib = {1, 0, 0, 3, 0, 0};  // three times as high
+    CHECK(stroked(u"M 0,10 L 100,10", pen).count() == 3 * 208);
+    CHECK(stroked(u"M 10,0 L 10,100", pen).count() == 208);
+    pen.nib = {};
     pen.dashes = {0, 2};
     CHECK(stroked(u"M 0,10 L 100,10", pen).count() == 0);
     pen.dashCap = pen.startCap = pen.endCap = xamlCapSquare;

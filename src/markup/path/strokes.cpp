@@ -26,6 +26,28 @@ uint32_t wholePixels(double length) {
     return static_cast<uint32_t>(std::max(cmnRoundToInt(length), 0));
 }
 
+// Stretches the plane, where it has to, until the matrix makes no unit of it shorter than 1.
+cmnMatrix stretchToOne(const cmnMatrix& m) {
+    // A circle becomes an ellipse, whose axes are at right angles in the plane, too. The squares of
+    // the two are the eigenvalues of M M'.
+    const double xx = double{m.m11} * m.m11 + double{m.m12} * m.m12,
+                 xy = double{m.m11} * m.m21 + double{m.m12} * m.m22,
+                 yy = double{m.m21} * m.m21 + double{m.m22} * m.m22;
+    const double area = double{m.m11} * m.m22 - double{m.m12} * m.m21;
+    const double apart = std::hypot(xx - yy, 2 * xy), longer = (xx + yy + apart) / 2,
+                 shorter = area * area / longer;
+    if (!(shorter > 0) || shorter >= 1)
+        return {};
+    const double alongShorter = 1 / std::sqrt(shorter),
+                 alongLonger = std::max(1 / std::sqrt(longer), 1.0);
+    const double mean = (alongLonger + alongShorter) / 2;
+    const double rest = apart > 0 ? (alongLonger - alongShorter) / 2 / apart : 0;
+    const auto x = static_cast<float>(mean + rest * (xx - yy)),
+               y = static_cast<float>(mean - rest * (xx - yy)),
+               both = static_cast<float>(rest * 2 * xy);
+    return {x, both, both, y, 0, 0};
+}
+
 class StrokeConversion {
   public:
     StrokeConversion(xamlStOptimize& walker, const cmnMatrix& matrix, xamlPath& path)
@@ -41,7 +63,7 @@ class StrokeConversion {
             return dropStroke();
         if (_thinStroke())
             keepStroke();
-        else if (isFrame())
+        else if (!widenPen() && isFrame())
             toRects();
         else
             toOutline();
@@ -83,21 +105,25 @@ class StrokeConversion {
         return true;
     }
 
-    // Dashes are outlines, which may fall between the pixels unless they are as wide as the
-    // thinnest line, and a little more for rounding. They keep their lengths.
-    void widenDashes(xamlGeometry& line) {
+    // Outlines may fall between the pixels unless they are as wide as the thinnest line, and a
+    // little more for rounding, whatever way the line runs. True when the pen is too thin for that;
+    // its nib is widened then.
+    bool widenPen() {
+        if (!walker_.configuration.flattenThinStrokesEnabled())
+            return false;
         xamlPen_t& pen = *path_.pen;
-        if (!pen.dashes || !walker_.configuration.flattenThinStrokesEnabled())
-            return;
-        const float least = (static_cast<float>(thinnest()) + 1.0f / 256) * pixelAspect() / scale_;
-        if (pen.thickness >= least)
-            return;
-        const float shorter = pen.thickness / least;
-        for (float& length : *pen.dashes)
-            length *= shorter;
-        pen.dashOffset *= shorter;
-        pen.thickness = least;
-        // With round numbers both edges would lie on centres of pixels, and take them.
+        const float least = static_cast<float>(thinnest()) + 1.0f / 256;
+        const auto low = static_cast<float>(std::min(walker_.xRes, walker_.yRes));
+        cmnMatrix inThinnestLines = toDevice_;
+        inThinnestLines.scale(pen.thickness / least * low / static_cast<float>(walker_.xRes),
+                              pen.thickness / least * low / static_cast<float>(walker_.yRes));
+        pen.nib = stretchToOne(inThinnestLines);
+        return !pen.nib.identity;
+    }
+
+    // With round numbers both edges of a thinnest line would lie on centres of pixels, and take
+    // them.
+    void moveOffCenters(xamlGeometry& line) const {
         cmnMatrix back, aside;
         if (!toDevice_.invert(&back))
             return;
@@ -152,7 +178,8 @@ class StrokeConversion {
 
     void toOutline() {
         cmnRef<xamlGeometry> shape = line();
-        widenDashes(*shape);
+        if (!path_.pen->nib.identity)
+            moveOffCenters(*shape);
         if (xamlStrokeOutline(*shape, *path_.pen, scale_, walker_, *shape,
                               walker_.visibleUnder(toDevice_)))
             fillWithStroke(std::move(shape));

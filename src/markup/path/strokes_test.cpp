@@ -109,6 +109,45 @@ TEST_CASE("every hairline prints, wherever it lies between the pixels") {
     CHECK(page.count(0) == 40 * 2 * 10);
 }
 
+TEST_CASE("lines are as wide as the thinnest one in every direction, however they are squeezed") {
+    TestRender page(200, 150, TestRender::withThinStrokes());
+    page.resolution(300);
+    // 30 lines of 25 pixels, a little over 3 pixels apart.
+    const struct {
+        std::string transform, line, step, pen;
+    } cases[] = {
+        {"1,0,0,0.5,0,0", "h 8", "m -8,2.1", " StrokeThickness='0.1' StrokeDashArray='100 1'"},
+        {"1,0,0,0.1,0,0", "h 8", "m -8,10.5", " StrokeThickness='0.1' StrokeDashArray='100 1'"},
+        {"1,0,0,0.1,0,0", "v 80", "m 1.05,-80", " StrokeThickness='0.1' StrokeDashArray='1000 1'"},
+        {"1,0,0,0.1,0,0", "h 8", "m -8,10.5", " StrokeThickness='1'"},
+        // Turned by an eighth, then squeezed.
+        {"0.7071,0.35355,-0.7071,0.35355,20,0", "l 5.657,-5.657", "m -4.172,7.142",
+         " StrokeThickness='0.1' StrokeDashArray='100 1'"},
+        {"0.7071,0.7071,-0.7071,0.7071,20,0", "l 5.657,-5.657", "m -4.915,6.4",
+         " StrokeThickness='0.1' StrokeDashArray='100 1'"},
+    };
+    for (const auto& [transform, line, step, pen] : cases) {
+        CAPTURE(transform);
+        CAPTURE(line);
+        std::string lines = "M 5,5 ";
+        for (int i = 0; i < 30; ++i)
+            lines += line + " " + step + " ";
+        page.render("<Path Stroke='#000000' RenderTransform='" + transform + "'" + pen + " Data='" +
+                    lines + "'/>");
+        CHECK(page.count(0) >= 30 * 24);
+        CHECK(page.count(0) <= 30 * 26);
+    }
+
+    // Twice as many pixels across make it two of them wide.
+    page.output.media.xRes = 600;
+    page.device.scale(2, 1);
+    const std::string thin = "<Path Stroke='#000000' StrokeThickness='0.1' StrokeDashArray='100 1'";
+    page.render(thin + " Data='M 5,5 h 8'/>");
+    CHECK(page.count(0) == 50);
+    page.render(thin + " Data='M 5,5 v 8'/>");
+    CHECK(page.count(0) == 50);
+}
+
 TEST_CASE("dashes that come from far away lie where they should") {
     TestRender page(40, 20);
     const auto dashed = [&](const std::string& data) {
