@@ -94,8 +94,9 @@ class BandLoop {
 }  // namespace
 
 bool xamlNeedsColor(uint32_t features, pntOut& output) {
-    return features & xamlFeatureColor ||
-           (!output.hasOptimizeGray() && (features & xamlFeatureGray || !output.hasOptimizeBw()));
+    const uint32_t printed = xamlPrintedFeatures(features);
+    return printed & xamlFeatureColor ||
+           (!output.hasOptimizeGray() && (printed & xamlFeatureGray || !output.hasOptimizeBw()));
 }
 
 void xamlDrawBands(xamlFixedPage& page, const cmnRectInt& side, xamlStDraw& walker,

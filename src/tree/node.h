@@ -67,6 +67,11 @@ enum xamlFeature : uint32_t {
     xamlFeatureAll = 0xFFFF,
 };
 
+// The features with what they give on paper: transparent black is gray.
+constexpr uint32_t xamlPrintedFeatures(uint32_t features) {
+    return features & xamlFeatureTransparency ? features | xamlFeatureGray : features;
+}
+
 // The shared nodes that a page still refers to.
 using xamlTrackSet = std::unordered_set<const xamlNode*>;
 

@@ -1,6 +1,7 @@
 """Jobs of ./print's program on a printer whose device module is the recording one."""
 import io
 import pathlib
+import re
 import subprocess
 import tempfile
 import unittest
@@ -10,11 +11,12 @@ from PIL import Image
 
 
 def record(document, settings):
-    """The job, with the planes of its sides in order, each as a picture."""
+    """The job, with the planes of its sides in order, each as a picture, and the calls."""
     with tempfile.TemporaryDirectory() as printer, tempfile.TemporaryDirectory() as out:
         (pathlib.Path(printer) / RECORDER.name).symlink_to(RECORDER)
         job = Job(document, printer, LUMIDRAX_RECORDER=f"out={out};{settings}")
         job.planes = [Image.open(path).copy() for path in sorted(pathlib.Path(out).glob("*.p?m"))]
+        job.calls = (pathlib.Path(out) / "calls.txt").read_text()
         return job
 
 
@@ -54,6 +56,42 @@ class Colours(unittest.TestCase):
             job = record(black_pages(3), f"format=cmyk32;{bands};lighten={call}")
             found = [(key.getpixel((48, 47)), key.getpixel((48, 48))) for key in job.planes[3::4]]
             self.assertEqual(found, expected, call)
+
+
+class Formats(unittest.TestCase):
+    def test_transparent_black_comes_in_the_format_for_gray(self):
+        black = "#000000"
+        fade = (
+            '<Path.OpacityMask><LinearGradientBrush MappingMode="Absolute" StartPoint="0,0" '
+            'EndPoint="96,0"><LinearGradientBrush.GradientStops><GradientStop Color="#FF000000" '
+            'Offset="0"/><GradientStop Color="#00000000" Offset="1"/>'
+            "</LinearGradientBrush.GradientStops></LinearGradientBrush></Path.OpacityMask>"
+        )
+        cases = [
+            (rectangle(0, 0, INCH, INCH, black), 0),
+            (rectangle(0, 0, INCH, INCH, "#80000000"), 127),
+            (rectangle(0, 0, INCH, INCH, black, 'Opacity="0.5"'), 127),
+            (f'<Canvas Opacity="0.5">{rectangle(0, 0, INCH, INCH, black)}</Canvas>', 127),
+            (rectangle(0, 0, INCH, INCH, black).replace("/>", f">{fade}</Path>"), 127),
+        ]
+        document = Document()
+        for markup, _ in cases:
+            document.page(INCH, INCH).add(markup)
+        job = record(document, "format=rgb24+gray1;answer.CAPS=0x40")  # in 1 bit what is pure
+        self.assertEqual([side.mode for side in job.planes], ["1"] + 4 * ["RGB"])
+        hints = [int(hint, 16) & 0x7000 for hint in re.findall("sideBegin.* hints=(\\w+)", job.calls)]
+        self.assertEqual(hints, [0x1000] + 4 * [0x2000])
+        for (markup, gray), side in zip(cases, job.planes):
+            self.assertAlmostEqual(side.convert("L").getpixel((48, 48)), gray, delta=2, msg=markup)
+        # The same band by band, beside colour.
+        document = Document()
+        page = document.page(INCH, 3 * INCH)
+        page.add(rectangle(0, 0, INCH, INCH))
+        for top, (markup, _) in zip((INCH, 2 * INCH), (cases[0], cases[4])):
+            page.add(f'<Canvas RenderTransform="1,0,0,1,0,{top}">{markup}</Canvas>')
+        bands = "answer.CAPS=0x8050;answer.BAND_HEIGHT=0,96;files=bands"
+        job = record(document, f"format=rgb24+gray1;{bands}")
+        self.assertEqual([band.mode for band in job.planes], ["RGB", "1", "RGB"])
 
 
 class Outcome(unittest.TestCase):

@@ -366,7 +366,7 @@ uint32_t hintsOf(xamlFixedPage& root, bool withLargeObjects) {
         {xamlFeatureColor, IMO_HINT_INFO_COLOR},
         {xamlFeatureAppContent, IMO_HINT_INFO_APPDATA},
     };
-    const uint32_t features = root.featureBits();
+    const uint32_t features = xamlPrintedFeatures(root.featureBits());
     uint32_t hints = 0;
     for (const auto& [wanted, hint] : kHints)
         hints |= features & wanted ? hint : 0;
