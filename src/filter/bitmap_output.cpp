@@ -13,6 +13,7 @@
 #include "foundation/failure.h"
 #include "foundation/memory.h"
 #include "foundation/text.h"
+#include "platform/printer.h"
 #include "raster/texture.h"
 
 namespace {
@@ -59,11 +60,15 @@ bool rovOutBmp::openFile() {
 
     const auto header = headers.bytes();
     isPartial_ = stream_.open(path, cmnWrite, cmnCreateAlways, 0, nullptr);
-    if (!isPartial_ || !stream_.writeAll(header.data(), header.size())) {
-        report(7, "%ls: Could not write the page's bitmap; err: %d", path, stream_.error());
-        return fail(pntOutWriteFailure);
-    }
-    return succeed();
+    return isPartial_ && stream_.writeAll(header.data(), header.size()) ? succeed() : notWritten(7);
+}
+
+bool rovOutBmp::notWritten(uint32_t code) {
+    const char* const reason = platformReason(stream_.systemError());
+    report(code, "%ls: Could not write the page's bitmap: %hs", stream_.name(), reason);
+    if (platformPrinter* const printer = configuration_.printerHandle())
+        printer->notWritten(stream_.name(), reason);
+    return fail(pntOutWriteFailure);
 }
 
 bool rovOutBmp::closeFile() {
@@ -71,8 +76,7 @@ bool rovOutBmp::closeFile() {
         isPartial_ = false;
         return succeed();
     }
-    report(9, "%ls: Could not write the page's bitmap; err: %d", stream_.name(), stream_.error());
-    return fail(pntOutWriteFailure);
+    return notWritten(9);
 }
 
 bool rovOutBmp::outputBand(pntBand& band) {
@@ -86,10 +90,7 @@ bool rovOutBmp::outputBand(pntBand& band) {
 }
 
 bool rovOutBmp::writeRows(const uint8_t* rows, uint64_t size) {
-    if (stream_.writeAll(rows, size))
-        return succeed();
-    report(9, "%ls: Could not write the page's bitmap; err: %d", stream_.name(), stream_.error());
-    return fail(pntOutWriteFailure);
+    return stream_.writeAll(rows, size) ? succeed() : notWritten(9);
 }
 
 // A side without content is a white one.

@@ -77,7 +77,8 @@ bool cmnFileStream::deactivate() {
         return false;
     if (--activations_)
         return true;
-    return file_.close() ? fail(cmnErrorIo) : true;
+    systemError_ = file_.close();
+    return systemError_ ? fail(cmnErrorIo) : true;
 }
 
 bool cmnFileStream::close() {
@@ -142,10 +143,10 @@ bool cmnFileStream::write(const void* buffer, uint32_t n, uint32_t* put) {
     if (!ready(cmnWrite))
         return false;
     size_t bytes = 0;
-    const platformError error = file_.write(buffer, n, bytes);
+    systemError_ = file_.write(buffer, n, bytes);
     *put = static_cast<uint32_t>(bytes);
     position_ += bytes;
-    return error || bytes != n ? failHard(cmnErrorIo) : true;
+    return systemError_ || bytes != n ? failHard(cmnErrorIo) : true;
 }
 
 platformError cmnTempFileCreate(char16_t* path, const char16_t* prefix, platformFile& file) {

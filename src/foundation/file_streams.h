@@ -31,6 +31,8 @@ class cmnFileStream : public cmnStream {
     virtual bool open(std::u16string_view path, uint32_t access, uint32_t disposition,
                       uint32_t flags, const platformUser* user);
     std::u16string_view name() const noexcept { return name_; }
+    // Why the last opening, writing or closing failed.
+    platformError systemError() const noexcept { return systemError_; }
 
     bool activate() override;
     bool deactivate() override;
@@ -50,7 +52,7 @@ class cmnFileStream : public cmnStream {
     const platformUser* user_ = nullptr;
     uint32_t flags_ = 0;
     uint32_t activations_ = 0;
-    platformError systemError_ = ERROR_SUCCESS;  // of the last open
+    platformError systemError_ = ERROR_SUCCESS;
 };
 
 // Creates an empty temporary file and opens it for writing. `path` has room for 260 units; after a

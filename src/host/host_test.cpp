@@ -6,6 +6,7 @@
 
 #include "host/job.h"
 #include "host/objects.h"
+#include "platform/file.h"
 #include "platform/path.h"
 #include "platform/thread.h"
 
@@ -82,22 +83,22 @@ std::u16string temporary(const char* name) {
     return folder + platformWide(name);
 }
 
-std::u16string write(const char* name, std::string_view text) {
-    const std::u16string path = temporary(name);
-    std::ofstream(platformNativePath(path)) << text;
+std::string write(const char* name, std::string_view text) {
+    const std::string path = platformNativePath(temporary(name));
+    std::ofstream(path) << text;
     return path;
 }
 
-std::string read(const std::u16string& path) {
-    std::ifstream file(platformNativePath(path));
+std::string read(const std::string& path) {
+    std::ifstream file(path);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
 }  // namespace
 
 TEST_CASE("A document goes through the pipeline's objects") {
-    const std::u16string input = write("in.xps", "document");
-    const std::u16string output = write("out.data", "older and longer than the document");
+    const std::string input = write("in.xps", "document");
+    const std::string output = write("out.data", "older and longer than the document");
     hostPrinter printer(temporary(""));
     std::string error;
     CopyFilter filter;
@@ -115,8 +116,8 @@ TEST_CASE("A document goes through the pipeline's objects") {
     CHECK_FALSE(hostRunJob(stopped, printer, input, output, error));
     CHECK(error == "stopped");
 
-    CHECK_FALSE(hostRunJob(filter, printer, temporary("none"), output, error));
-    CHECK_FALSE(hostRunJob(filter, printer, input, temporary("none/out"), error));
+    CHECK_FALSE(hostRunJob(filter, printer, input + ".none", output, error));
+    CHECK_FALSE(hostRunJob(filter, printer, input, input + "/out", error));
 }
 
 TEST_CASE("A printer is its folder") {
@@ -136,7 +137,7 @@ TEST_CASE("A printer is its folder") {
           "FormTrayTable = \"Tray:Upper,A4\"\n");
     hostPrinter printer(u"");
     std::string error;
-    REQUIRE(printer.load(temporary(""), error));
+    REQUIRE(printer.load(platformNativePath(temporary("")), error));
     const struct {
         std::u16string_view name;
         std::string_view bytes;
@@ -163,6 +164,6 @@ TEST_CASE("A printer is its folder") {
          {"Memory 64", "Memory = 64x", "[other]", "Ocm = \"a\" \"b\"", "X = hex g"}) {
         CAPTURE(bad);
         write("printer.txt", bad);
-        CHECK_FALSE(hostPrinter(u"").load(temporary(""), error));
+        CHECK_FALSE(hostPrinter(u"").load(platformNativePath(temporary("")), error));
     }
 }

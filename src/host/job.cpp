@@ -2,8 +2,11 @@
 
 #include <pthread.h>
 #include <signal.h>
+#include <unistd.h>
 
+#include "host/file.h"
 #include "host/objects.h"
+#include "platform/file.h"
 #include "platform/path.h"
 #include "platform/thread.h"
 
@@ -13,7 +16,8 @@ constexpr size_t kStackSize = size_t{64} << 20;
 constexpr uint32_t kJobId = 1;
 
 // What a filter finds in its property bag.
-void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgress& progress) {
+void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgress& progress,
+                    const hostStop& stop) {
     properties.addNumber(u"PrinterHandle", VT_I8, reinterpret_cast<uintptr_t>(&printer));
     properties.addObject(u"ProgressReport", VT_UNKNOWN, progress);
     properties.addNumber(u"PrintJobId", VT_I4, kJobId);
@@ -26,7 +30,8 @@ void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgre
             properties.addText(optional, text);
     }
     if (const std::u16string ticket = printer.jobText(u"PerUserPrintTicket"); !ticket.empty()) {
-        const auto factory = hostMake<hostReaderFactory>(printer.pathOf(ticket));
+        const auto factory =
+            hostMake<hostReaderFactory>(platformNativePath(printer.pathOf(ticket)), stop);
         properties.addObject(u"PerUserPrintTicket", VT_UNKNOWN, *factory.get());
     }
     if (!printer.queueTexts().empty()) {
@@ -50,9 +55,9 @@ std::string counted(uint64_t count, const std::string& thing) {
     return std::to_string(count) + " " + thing + (count == 1 ? "" : "s");
 }
 
-std::string summary(uint64_t bytes, std::u16string_view output, const std::u16string& folder) {
+std::string summary(uint64_t bytes, const std::string& output, const std::u16string& folder) {
     if (bytes > 0)
-        return counted(bytes, "byte") + " of printer data written to " + platformNarrow(output);
+        return counted(bytes, "byte") + " of printer data written to " + output;
     const size_t sides = bitmapsIn(folder).size();
     return sides > 0 ? counted(sides, "side") + " written to " + platformNarrow(folder)
                      : "nothing written: the job gave no sides and no printer data";
@@ -64,10 +69,21 @@ std::string hexadecimal(HRESULT result) {
     return text;
 }
 
+// The filter hears of it before the waits end, so that it takes their failure for what it is.
+void shutDown(IPrintPipelineFilter& filter, hostStop& stop) {
+    platformThread waker;
+    waker.start([&] {
+        usleep(20'000);
+        stop.request();
+    });
+    filter.ShutdownOperation();
+    waker.join();
+}
+
 // Runs the function on the job's thread, while this one waits for its end or a signal. SIGUSR1 is
 // the end. True when the function ran without interruption.
 template <class Function>
-bool runWatched(IPrintPipelineFilter& filter, Function function) {
+bool runWatched(IPrintPipelineFilter& filter, hostStop& stop, Function function) {
     sigset_t awaited, before;
     sigemptyset(&awaited);
     for (const int signal : {SIGINT, SIGTERM, SIGUSR1})
@@ -76,8 +92,7 @@ bool runWatched(IPrintPipelineFilter& filter, Function function) {
 
     const pthread_t watcher = pthread_self();
     platformThread thread;
-    bool wasStopped = false;
-    bool hasRun = thread.start(
+    const bool hasRun = thread.start(
         [&] {
             function();
             pthread_kill(watcher, SIGUSR1);
@@ -86,59 +101,65 @@ bool runWatched(IPrintPipelineFilter& filter, Function function) {
     for (int signal = 0; hasRun && signal != SIGUSR1;) {
         sigwait(&awaited, &signal);
         if (signal != SIGUSR1) {
-            wasStopped = true;
-            filter.ShutdownOperation();
+            shutDown(filter, stop);
         }
     }
     thread.join();
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    return hasRun && !wasStopped;
+    return hasRun && !stop.isRequested();
+}
+
+// Runs the job; the reason why it failed, or nothing.
+std::string process(IPrintPipelineFilter& filter, hostPrinter& printer, const std::string& input,
+                    hostFile file, hostWriter& writer, const hostStop& stop) {
+    const auto reader = hostMake<hostReader>(std::move(file));
+    const auto communicator = hostMake<hostCommunicator>(*reader.get(), writer);
+    const auto properties = hostMake<hostProperties>();
+    const auto progress = hostMake<hostProgress>();
+    const auto control = hostMake<hostControl>();
+    fillProperties(*properties.get(), printer, *progress.get(), stop);
+
+    HRESULT result = filter.InitializeFilter(communicator.get(), properties.get(), control.get());
+    if (FAILED(result))
+        return "the filter refused the job: " + hexadecimal(result);
+    result = filter.StartOperation();
+    if (writer.error())
+        return hostFailure("write", writer.name(), writer.error());
+    if (reader->error())
+        return hostFailure("read", input, reader->error());
+    if (!printer.writeFailure().empty())
+        return printer.writeFailure();
+    if (printer.wasCancelled())
+        return "the job was cancelled";
+    return FAILED(result) || FAILED(control->shutdownReason()) ? "the job failed" : "";
 }
 
 }  // namespace
 
-bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, std::u16string_view input,
-                std::u16string_view output, std::string& outcome) {
-    platformFile file;
-    if (ImxFileOpen(input, IMX_FILE_READ, file) != ERROR_SUCCESS) {
-        outcome = "cannot read " + platformNarrow(input);
-        return false;
-    }
-    // The pages of an earlier job would pass for pages of this one.
+bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, const std::string& input,
+                const std::string& output, std::string& outcome) {
+    hostStop stop;
+    const auto writer = hostMake<hostWriter>(output, stop);
     const std::u16string folder = printer.bitmapFolder();
-    for (const std::u16string& name : bitmapsIn(folder))
-        platformFileDelete(folder + u'/' + name);
-    const auto reader = hostMake<hostReader>(std::move(file));
-    const auto writer = hostMake<hostWriter>(std::u16string(output));
-    const auto communicator = hostMake<hostCommunicator>(*reader.get(), *writer.get());
-    const auto properties = hostMake<hostProperties>();
-    const auto progress = hostMake<hostProgress>();
-    const auto control = hostMake<hostControl>();
-    fillProperties(*properties.get(), printer, *progress.get());
-
-    HRESULT result = filter.InitializeFilter(communicator.get(), properties.get(), control.get());
-    if (FAILED(result)) {
-        outcome = "the filter refused the job: " + hexadecimal(result);
-        return false;
-    }
-    if (!runWatched(filter, [&] { result = filter.StartOperation(); })) {
-        outcome = "stopped";
-        return false;
-    }
-    if (printer.wasCancelled()) {
-        outcome = "the job was cancelled";
-        return false;
-    }
-    if (FAILED(result) || FAILED(control->shutdownReason())) {
-        outcome = "the job failed";
-        return false;
-    }
-    if (!writer->isGood()) {
-        outcome = "cannot write " + platformNarrow(output);
-        return false;
-    }
-    outcome = printer.storedOverlay().empty()
-                  ? summary(writer->written(), output, folder)
-                  : "overlay stored as " + platformNarrow(printer.storedOverlay());
-    return true;
+    std::string failure;
+    const bool hasRun = runWatched(filter, stop, [&] {
+        hostFile file(stop);
+        if (const int error = file.openToRead(input)) {
+            failure = hostFailure("read", input, error);
+            return;
+        }
+        // The pages of an earlier job would pass for pages of this one.
+        for (const std::u16string& name : bitmapsIn(folder))
+            platformFileDelete(folder + u'/' + name);
+        failure = process(filter, printer, input, std::move(file), *writer.get(), stop);
+    });
+    if (!hasRun)
+        failure = "stopped";
+    if (!failure.empty())
+        outcome = failure;
+    else if (!printer.storedOverlay().empty())
+        outcome = "overlay stored as " + platformNarrow(printer.storedOverlay());
+    else
+        outcome = summary(writer->written(), output, folder);
+    return failure.empty();
 }

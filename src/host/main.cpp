@@ -1,12 +1,13 @@
 // The program behind ./print.
 
 #include <malloc.h>
-#include <sys/stat.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
 
+#include "host/file.h"
 #include "host/job.h"
 #include "host/objects.h"
 #include "platform/module.h"
@@ -33,7 +34,7 @@ bool readArguments(int count, char** texts, Arguments& arguments) {
                                    : text == "--out"    ? &arguments.out
                                    : text == "--output" ? &arguments.output
                                                         : nullptr;
-        if (text == "--help")
+        if (text == "--help" || text == "-h")
             arguments.wantsHelp = true;
         else if (value && i + 1 < count)
             *value = texts[++i];
@@ -43,12 +44,6 @@ bool readArguments(int count, char** texts, Arguments& arguments) {
             return false;
     }
     return arguments.wantsHelp || !arguments.input.empty();
-}
-
-bool isStandardOutput(const std::string& path) {
-    struct stat file, standard;
-    return stat(path.c_str(), &file) == 0 && fstat(STDOUT_FILENO, &standard) == 0 &&
-           file.st_dev == standard.st_dev && file.st_ino == standard.st_ino;
 }
 
 int fail(const std::string& reason) {
@@ -83,23 +78,24 @@ bool print(const Arguments& arguments, std::string& outcome) {
     std::error_code problem;
     const bool isNewFolder = fs::create_directories(arguments.out, problem);
     if (problem) {
-        outcome = "cannot make the folder " + arguments.out;
+        outcome = hostFailure("make the folder", arguments.out, problem.value());
         return false;
     }
     const std::string out = fs::canonical(arguments.out);
-    hostPrinter printer(platformWide(out));
+    hostPrinter printer(hostPathOf(out));
     if (!arguments.printer.empty()) {
-        const std::string folder = fs::absolute(arguments.printer);
-        if (!printer.load(platformWide(folder), outcome))
+        if (!printer.load(fs::absolute(arguments.printer), outcome))
             return false;
+        if (printer.isBare())
+            fprintf(stderr, "print: %s has no description and no device module; defaults serve\n",
+                    arguments.printer.c_str());
     }
     const std::string output = arguments.output.empty() ? out + "/printer.data" : arguments.output;
     if (fs::equivalent(arguments.input, output, problem)) {
         outcome = "the printer data would replace the document";
         return false;
     }
-    const bool isPrinted = hostRunJob(*filter.get(), printer, platformWide(arguments.input),
-                                      platformWide(output), outcome);
+    const bool isPrinted = hostRunJob(*filter.get(), printer, arguments.input, output, outcome);
     if (isNewFolder)
         rmdir(out.c_str());  // stays when there is something in it
     return isPrinted;
@@ -113,6 +109,9 @@ int main(int count, char** texts) {
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_MXFAST, 0);
+    // A reader that has gone and a limit on files are failed writes.
+    signal(SIGPIPE, SIG_IGN);
+    signal(SIGXFSZ, SIG_IGN);
     Arguments arguments;
     if (!readArguments(count, texts, arguments)) {
         fputs(kUsage, stderr);
@@ -126,6 +125,6 @@ int main(int count, char** texts) {
     if (!print(arguments, outcome))
         return fail(outcome);
     // Printer data on the standard output must stay pure.
-    fprintf(isStandardOutput(arguments.output) ? stderr : stdout, "%s\n", outcome.c_str());
+    fprintf(hostIsStandardOutput(arguments.output) ? stderr : stdout, "%s\n", outcome.c_str());
     return 0;
 }

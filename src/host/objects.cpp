@@ -1,25 +1,26 @@
 #include "host/objects.h"
 
-#include <filesystem>
+#include <cerrno>
 
-#include "platform/path.h"
+#include "platform/errors.h"
 
 namespace {
 
 constexpr HRESULT kNotFound = HRESULT(0x80070490);
 
 // The form in which system errors travel as HRESULTs.
-HRESULT resultOf(platformError error) {
-    return error == ERROR_SUCCESS ? S_OK : HRESULT(0x80070000 | (error & 0xFFFF));
+HRESULT resultOf(int error) {
+    return error == 0 ? S_OK : HRESULT(0x80070000 | (platformErrorOf(error) & 0xFFFF));
 }
 
 }  // namespace
 
 HRESULT hostReader::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
-    if (origin > 2)
+    constexpr int origins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
+    if (origin >= std::size(origins))
         return E_INVALIDARG;
     uint64_t result = 0;
-    const platformError error = file_.seek(offset, platformSeek(origin), result);
+    const int error = file_.seek(offset, origins[origin], result);
     if (position)
         *position = result;
     return resultOf(error);
@@ -27,44 +28,39 @@ HRESULT hostReader::Seek(int64_t offset, uint32_t origin, uint64_t* position) {
 
 HRESULT hostReader::ReadBytes(void* buffer, ULONG count, ULONG* read, BOOL* endOfFile) {
     size_t got = 0;
-    const platformError error = file_.read(buffer, count, got);
+    const int error = file_.read(buffer, count, got);
     *read = ULONG(got);
-    *endOfFile = error == ERROR_SUCCESS && got < count;
+    if (error_ == 0)
+        error_ = error;
+    *endOfFile = error == 0 && got < count;
     return resultOf(error);
 }
 
 HRESULT hostReaderFactory::GetStream(IPrintReadStream** stream) {
     *stream = nullptr;
-    platformFile file;
-    const platformError error = ImxFileOpen(path_, IMX_FILE_READ, file);
-    if (error == ERROR_SUCCESS)
+    hostFile file(stop_);
+    const int error = file.openToRead(name_);
+    if (error == 0)
         *stream = new hostReader(std::move(file));
     return resultOf(error);
 }
 
-hostWriter::hostWriter(std::u16string path) : path_(std::move(path)) {
-    // Devices and pipes stay what they are.
-    std::error_code problem;
-    if (std::filesystem::is_regular_file(platformNativePath(path_), problem))
-        platformFileDelete(path_);
-}
-
 HRESULT hostWriter::WriteBytes(const void* buffer, ULONG count, ULONG* written) {
-    *written = 0;
-    platformError error = ERROR_SUCCESS;
-    if (!file_.isOpen())
-        error = ImxFileOpen(path_, IMX_FILE_WRITE | IMX_FILE_CREATE_ALWAYS, file_);
+    int error = file_.isOpen() ? 0 : file_.openToWrite(name_);
     size_t taken = 0;
-    if (error == ERROR_SUCCESS)
+    if (error == 0)
         error = file_.write(buffer, count, taken);
     *written = ULONG(taken);
     written_ += taken;
-    isGood_ = isGood_ && error == ERROR_SUCCESS;
+    if (error_ == 0)
+        error_ = error;
     return resultOf(error);
 }
 
 void hostWriter::Close() {
-    isGood_ = file_.close() == ERROR_SUCCESS && isGood_;
+    const int error = file_.close();
+    if (error_ == 0)
+        error_ = error;
 }
 
 HRESULT hostCommunicator::RequestReader(void** reader) {

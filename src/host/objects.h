@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/file.h"
+#include "host/file.h"
 #include "platform/pipeline.h"
 
 // The objects that the print pipeline gives a filter.
@@ -44,38 +44,42 @@ class hostObject : public Interface {
 
 class hostReader : public hostObject<IPrintReadStream> {
   public:
-    explicit hostReader(platformFile file) : file_(std::move(file)) {}
+    explicit hostReader(hostFile file) : file_(std::move(file)) {}
+    int error() const { return error_; }  // the first failure, as a number of errno
     HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
     HRESULT ReadBytes(void* buffer, ULONG count, ULONG* read, BOOL* endOfFile) override;
 
   private:
-    platformFile file_;
+    hostFile file_;
+    int error_ = 0;
 };
 
 // Makes a new reader over the same file each time.
 class hostReaderFactory : public hostObject<IPrintReadStreamFactory> {
   public:
-    explicit hostReaderFactory(std::u16string path) : path_(std::move(path)) {}
+    hostReaderFactory(std::string name, const hostStop& stop)
+        : name_(std::move(name)), stop_(stop) {}
     HRESULT GetStream(IPrintReadStream** stream) override;
 
   private:
-    std::u16string path_;
+    const std::string name_;
+    const hostStop& stop_;
 };
 
-// Writes a file that is made with the first byte; what was there before is removed at once.
+// Writes a file that is made with the first byte; until then an older one stays.
 class hostWriter : public hostObject<IPrintWriteStream> {
   public:
-    explicit hostWriter(std::u16string path);
+    hostWriter(std::string name, const hostStop& stop) : name_(std::move(name)), file_(stop) {}
     HRESULT WriteBytes(const void* buffer, ULONG count, ULONG* written) override;
     void Close() override;
-    // True when no write and no close failed.
-    bool isGood() const { return isGood_; }
+    const std::string& name() const { return name_; }
+    int error() const { return error_; }  // the first failure, as a number of errno
     uint64_t written() const { return written_; }
 
   private:
-    std::u16string path_;
-    platformFile file_;
-    bool isGood_ = true;
+    const std::string name_;
+    hostFile file_;
+    int error_ = 0;
     uint64_t written_ = 0;
 };
 

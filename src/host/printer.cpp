@@ -1,11 +1,16 @@
 #include "host/printer.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 
-#include "platform/file.h"
+#include "host/file.h"
 #include "platform/path.h"
 
 namespace {
@@ -59,6 +64,13 @@ bool readTexts(std::string_view source, std::vector<uint8_t>& value) {
     return true;
 }
 
+std::u16string textOf(const std::vector<uint8_t>& value) {
+    std::u16string text;
+    for (size_t i = 0; i + 1 < value.size() && (value[i] || value[i + 1]); i += 2)
+        text += char16_t(value[i] | value[i + 1] << 8);
+    return text;
+}
+
 bool readHex(std::string_view source, std::vector<uint8_t>& value) {
     while (!(source = trimmed(source)).empty()) {
         uint8_t byte = 0;
@@ -84,33 +96,55 @@ bool readNumber(std::string_view source, std::vector<uint8_t>& value) {
     return error == std::errc() && end == last;
 }
 
-bool endsWith(std::u16string_view name, std::string_view ending) {
-    return lowered(platformNarrow(name)).ends_with(ending);
+// What the filter takes a file of the folder for by its name.
+bool isDescription(const std::string& name) {
+    return name.ends_with(".gpd") || name.ends_with(".ppd");
+}
+bool isModuleOrSettings(const std::string& name) {
+    return name.find("o.dll") != name.npos || name.find("cfg.xml") != name.npos;
+}
+
+// The files of a folder, and links that lead nowhere.
+bool listFolder(const std::string& folder, std::vector<std::u16string>& names, std::string& error) {
+    std::error_code problem;
+    for (std::filesystem::directory_iterator at(folder, problem), end; !problem && at != end;
+         at.increment(problem)) {
+        std::error_code ignored;
+        if (at->is_regular_file(ignored) || !at->exists(ignored))
+            names.push_back(platformWide(at->path().filename().native()));
+    }
+    std::sort(names.begin(), names.end());
+    if (problem)
+        error = hostFailure("read", folder, problem.value());
+    return !problem;
+}
+
+bool canRead(const std::string& name, std::string& error) {
+    const int descriptor = open(name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (descriptor < 0)
+        error = hostFailure("read", name, errno);
+    else
+        close(descriptor);
+    return descriptor >= 0;
 }
 
 }  // namespace
 
-bool hostPrinter::load(std::u16string_view folder, std::string& error) {
-    folder_ = folder;
+bool hostPrinter::load(const std::string& folder, std::string& error) {
+    folder_ = hostPathOf(folder);
     if (!folder_.ends_with(u'/'))
         folder_ += u'/';
     std::vector<std::u16string> names;
-    if (platformFolderFiles(folder_, names) != ERROR_SUCCESS) {
-        error = "no folder " + platformNarrow(folder_);
-        return false;
-    }
-    if (std::erase(names, kValuesFile) > 0 && !readValues(error))
+    if (!listFolder(folder, names, error) ||
+        (std::erase(names, kValuesFile) > 0 && !readValues(error)))
         return false;
 
     std::u16string data = jobText(u"DataFile");
     if (data.empty()) {
         const auto found = std::find_if(names.begin(), names.end(), [](const std::u16string& name) {
-            return endsWith(name, ".gpd") || endsWith(name, ".ppd");
+            return isDescription(lowered(platformNarrow(name)));
         });
         data = found == names.end() ? std::u16string() : *found;
-    } else if (std::find(names.begin(), names.end(), data) == names.end()) {
-        error = "printer.txt: DataFile names no file of the folder";
-        return false;
     }
     hasDriver_ = !names.empty();
     files_ = {};
@@ -120,11 +154,60 @@ bool hostPrinter::load(std::u16string_view folder, std::string& error) {
         else
             files_.dependent.push_back(pathOf(name));
     }
+    return checkNamed(names, error) && checkFiles(error);
+}
+
+// What printer.txt names must be there.
+bool hostPrinter::checkNamed(const std::vector<std::u16string>& names, std::string& error) const {
+    std::vector<std::pair<std::string, std::u16string>> named;  // the value and its text
+    for (const char16_t* value : {u"DataFile", u"MergedDataFilePath", u"PerUserPrintTicket"})
+        named.emplace_back(platformNarrow(value), jobText(value));
+    for (const auto& [key, bytes] : values_)
+        for (const char* value : {"Ocm", "cfgConfig"})
+            if (key.ends_with('\n' + lowered(value)))
+                named.emplace_back(value, textOf(bytes));
+    for (const auto& [value, file] : named) {
+        const auto isSame = [&](const std::u16string& name) {
+            return lowered(platformNarrow(name)) == lowered(platformNarrow(file));
+        };
+        const bool isHere = std::any_of(names.begin(), names.end(), isSame);
+        if (platformIsPath(file) ? !canRead(platformNativePath(file), error)
+                                 : !file.empty() && !isHere) {
+            error = "printer.txt: " + value +
+                    " names no file that can be read: " + platformNarrow(file);
+            return false;
+        }
+    }
+    return true;
+}
+
+// The filter does without the files that it cannot use.
+bool hostPrinter::checkFiles(std::string& error) {
+    constexpr size_t pathRoom = 260;  // with the closing NUL
+    isBare_ = values_.count(keyOf("", "Ocm")) + values_.count(keyOf("", "cfgConfig")) == 0 &&
+              jobText(u"MergedDataFilePath").empty();
+    std::vector<std::u16string> files = files_.dependent;
+    files.push_back(files_.data);
+    for (const std::u16string& file : files) {
+        const std::string name = platformNarrow(file), lower = lowered(name);
+        if (!isDescription(lower) && !isModuleOrSettings(lower))
+            continue;
+        isBare_ = false;
+        if (file.size() >= pathRoom) {
+            error = "the path of a printer's file has 259 characters at most: " + name;
+            return false;
+        }
+        if (!canRead(platformNativePath(file), error))
+            return false;
+    }
     return true;
 }
 
 bool hostPrinter::readValues(std::string& error) {
-    std::ifstream file(platformNativePath(pathOf(kValuesFile)));
+    const std::string name = platformNativePath(pathOf(kValuesFile));
+    if (!canRead(name, error))
+        return false;
+    std::ifstream file(name);
     std::string section;
     int number = 1;
     for (std::string line; std::getline(file, line); ++number) {
@@ -133,7 +216,9 @@ bool hostPrinter::readValues(std::string& error) {
             return false;
         }
     }
-    return true;
+    if (file.bad())
+        error = "cannot read " + name;
+    return !file.bad();
 }
 
 bool hostPrinter::readLine(std::string_view line, std::string& section) {
@@ -191,6 +276,11 @@ std::u16string hostPrinter::overlayFolder() {
     if (named.empty())
         return bitmapFolder_;
     return platformNativePath(named).starts_with('/') ? named : pathOf(named);
+}
+
+void hostPrinter::notWritten(std::u16string_view path, const char* reason) {
+    if (writeFailure_.empty())
+        writeFailure_ = "cannot write " + platformNarrow(path) + ": " + reason;
 }
 
 void hostPrinter::logged(uint32_t, uint32_t, std::u16string_view text) {

@@ -21,14 +21,17 @@
 //                          OverlayFolder (where jobs may store overlays, as a whole path or from
 //                          this folder; else where the bitmaps go); texts
 //
-// The device module is the file whose name contains "o.dll", or the one that the value "Ocm" names.
+// The device module is the file whose path contains "o.dll", or the one that the value "Ocm" names.
 class hostPrinter : public platformPrinter {
   public:
     // bitmapFolder: where page bitmaps go.
     explicit hostPrinter(std::u16string bitmapFolder) : bitmapFolder_(std::move(bitmapFolder)) {}
 
-    // Reads a printer's folder; `error` tells what was wrong after false.
-    bool load(std::u16string_view folder, std::string& error);
+    // Reads a printer's folder, a whole path. False, with what was wrong in `error`, when something
+    // that the driver is made of can't be read: the filter would do without it.
+    bool load(const std::string& folder, std::string& error);
+    // Neither a description nor a device module is there.
+    bool isBare() const { return isBare_; }
 
     bool dataValue(std::u16string_view name, std::vector<uint8_t>& value) override;
     bool userValue(std::u16string_view key, std::u16string_view name,
@@ -39,7 +42,10 @@ class hostPrinter : public platformPrinter {
     void overlayStored(std::u16string_view path) override { storedOverlay_ = path; }
     // Prints the event as one line on the terminal.
     void logged(uint32_t category, uint32_t code, std::u16string_view text) override;
+    void notWritten(std::u16string_view path, const char* reason) override;
     void jobCancelled() override { wasCancelled_ = true; }
+    // Of the first file that could not be written: why not; else empty.
+    const std::string& writeFailure() const { return writeFailure_; }
     bool wasCancelled() const { return wasCancelled_; }
     const std::u16string& storedOverlay() const { return storedOverlay_; }  // empty: none
 
@@ -51,13 +57,17 @@ class hostPrinter : public platformPrinter {
 
   private:
     bool readValues(std::string& error);
+    bool checkNamed(const std::vector<std::u16string>& names, std::string& error) const;
+    bool checkFiles(std::string& error);
     bool readLine(std::string_view line, std::string& section);
 
     std::u16string bitmapFolder_;
     std::u16string folder_;
     bool hasDriver_ = false;
+    bool isBare_ = false;
     bool wasCancelled_ = false;
     std::u16string storedOverlay_;
+    std::string writeFailure_;
     platformDriverFiles files_;
     // Values by section and name, both in lower case; "" is the printer's own section.
     std::map<std::string, std::vector<uint8_t>> values_;

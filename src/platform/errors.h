@@ -26,3 +26,5 @@ inline constexpr platformError ERROR_RESOURCE_NAME_NOT_FOUND = 1814;
 
 // The number above that stands for a value of errno; ERROR_GEN_FAILURE for those without one.
 platformError platformErrorOf(int systemError);
+// The same in the system's words.
+const char* platformReason(platformError error);

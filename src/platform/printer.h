@@ -37,6 +37,9 @@ class platformPrinter {
     // The job has stored one there instead of printing.
     virtual void overlayStored(std::u16string_view /*path*/) {}
 
+    // A file of the job's could not be written; the reason in the system's words.
+    virtual void notWritten(std::u16string_view /*path*/, const char* /*reason*/) {}
+
     // An event of the job's log. The text is complete and ends without a line break.
     virtual void logged(uint32_t category, uint32_t code, std::u16string_view text) = 0;
 

@@ -248,7 +248,6 @@ class BitmapFiles(unittest.TestCase):
 
     def test_full_disk(self):
         def limit():
-            signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
             resource.setrlimit(resource.RLIMIT_FSIZE, (2000000, 2000000))
 
         for content in ("", rectangle(0, 0, INCH, INCH)):
@@ -256,7 +255,7 @@ class BitmapFiles(unittest.TestCase):
             document.page(INCH, INCH)
             document.page().add(content)
             with self.subTest(content), tempfile.TemporaryDirectory() as folder:
-                status = self.run_in(folder, document, preexec_fn=limit, restore_signals=False)
+                status = self.run_in(folder, document, preexec_fn=limit)
                 self.assertEqual(status, (1, 1))
 
 

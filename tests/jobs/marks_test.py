@@ -251,6 +251,7 @@ class Overlays(SheetsTest):
         for document, directory, more in (
             [(numbered(1), d, {}) for d in ("", other, kept / "link", kept / "..", kept / "none")] +
             [(numbered(1), kept, {"extension": "/../../x"}),
+             (numbered(1), kept, {"extension": "x\x9b1m"}),
              (numbered(1), kept, {"name": "x" * 40000}), (broken, kept, {})]
         ):
             job = self.create(document, directory, **more)

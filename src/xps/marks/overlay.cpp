@@ -53,14 +53,18 @@ ptDocumentOverlay::ptDocumentOverlay(const ptDocumentOverlay& source, ptTicket& 
       layering_(source.layering_, owner),
       cores_(source.cores_) {}
 
+static bool isPartOfName(char16_t unit) {
+    const bool isControl = unit < 0x20 || (unit >= 0x7F && unit < 0xA0);
+    return !isControl && unit != u'/' && unit != u'\\' && unit != u':';
+}
+
 ptDocumentOverlay::Files ptDocumentOverlay::readFiles(const ptNode& feature) const {
     Files files;
     if (mode() == ptOverlayCreate) {
         files.directory = stringOf(ptFirstOption(feature), directoryName);
         files.extension = stringOf(ptFirstOption(feature), extensionName);
-        constexpr char16_t separators[] = {u'/', u'\\', u':', 0};
-        if (files.extension.view().find_first_of(separators, 0, std::size(separators)) !=
-            std::u16string_view::npos)
+        const std::u16string_view extension = files.extension.view();
+        if (!std::all_of(extension.begin(), extension.end(), isPartOfName))
             throw ptException(ptMalformed);
     }
     const size_t count = mode() == ptOverlayIncludeOddEven ? 2 : mode() == ptOverlayInclude ? 1 : 0;

@@ -1,0 +1,169 @@
+"""The command itself: names, files that can't be read or written, waits, printers' folders."""
+import os
+import pathlib
+import resource
+import shutil
+import signal
+import subprocess
+import tempfile
+import time
+import unittest
+
+from harness import INCH, PROGRAM, RECORDER, ROOT, Document, main, rectangle
+
+PAGE = INCH * INCH * 3  # bytes of the recorder's data
+
+
+class Command(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = pathlib.Path(folder.name)
+        for name, inches in ("job", 1), ("large", 3):  # the large one fills a pipe
+            document = Document()
+            document.page(inches * INCH, inches * INCH).add(rectangle(0, 0, INCH, INCH))
+            document.save(self.folder / f"{name}.xps")
+        self.recording = self.folder / "recording"
+        self.recording.mkdir()
+        (self.recording / RECORDER.name).symlink_to(RECORDER)
+
+    def start(self, *arguments, printer=ROOT / "samples/printer", **options):
+        environment = {**os.environ, "LUMIDRAX_RECORDER": "data=pixels;files=none"}
+        return subprocess.Popen(
+            [PROGRAM, "--printer", printer, *arguments], cwd=self.folder, env=environment,
+            **{"stdout": subprocess.PIPE, "stderr": subprocess.PIPE, **options},
+        )
+
+    def run_command(self, *arguments, **options):
+        """Status, standard output and the last line of errors."""
+        process = self.start(*arguments, **options)
+        out, errors = process.communicate(timeout=60)
+        return process.returncode, out, (errors.decode(errors="replace").splitlines() or [""])[-1]
+
+
+class Output(Command):
+    def test_printer_data_goes_through_links_and_follows_what_was_written(self):
+        (self.folder / "link").symlink_to("/proc/self/fd/1")
+        with open(self.folder / "all.prn", "ab") as target:
+            target.write(b"before")
+            target.flush()
+            status, _, line = self.run_command(
+                "--output", "link", "job.xps", printer=self.recording, stdout=target
+            )
+        self.assertEqual((status, line[:5]), (0, str(PAGE)))
+        data = (self.folder / "all.prn").read_bytes()
+        self.assertEqual((data[:6], len(data)), (b"before", 6 + PAGE))
+        self.assertTrue((self.folder / "link").is_symlink())
+
+        (self.folder / "far").symlink_to("near")
+        for _ in range(2):
+            self.run_command("--output", "far", "job.xps", printer=self.recording)
+            self.assertEqual((self.folder / "near").stat().st_size, PAGE)
+
+    def test_a_job_without_printer_data_leaves_the_output_file(self):
+        (self.folder / "kept").write_text("older")
+        status, _, _ = self.run_command("--output", "kept", "job.xps")
+        self.assertEqual((status, (self.folder / "kept").read_text()), (0, "older"))
+
+    def test_failures_name_the_file_and_the_reason(self):
+        def limit():
+            resource.setrlimit(resource.RLIMIT_FSIZE, (9999, 9999))
+
+        absent = "No such file or directory"
+        to_file = {"printer": self.recording}
+        for arguments, options, expected in [
+            (["none.xps"], {}, f"cannot read none.xps: {absent}"),
+            (["recording"], {}, "cannot read recording: Is a directory"),
+            (["--output", "no/x", "job.xps"], to_file, f"cannot write no/x: {absent}"),
+            (["--output", "recording", "job.xps"], to_file, "cannot write recording: Is a directory"),
+            (["--output", "x", "job.xps"], {"preexec_fn": limit, **to_file},
+             "cannot write x: File too large"),
+            (["--out", "job.xps/x", "job.xps"], {},
+             "cannot make the folder job.xps/x: Not a directory"),
+            (["job.xps"], {"preexec_fn": limit},
+             f"cannot write {self.folder}/out/job000.sht00.0.00.bmp: No space left on device"),
+        ]:
+            with self.subTest(arguments):
+                status, out, line = self.run_command(*arguments, **options)
+                self.assertEqual((status, out, line), (1, b"", f"print: {expected}"))
+
+    def test_a_reader_that_has_gone_is_a_failed_write(self):
+        process = self.start("--output", "pipe", "large.xps", printer=self.prepare("pipe"))
+        with open(self.folder / "pipe", "rb"):
+            pass
+        _, errors = process.communicate(timeout=60)
+        self.assertEqual(process.returncode, 1)
+        self.assertIn(b"cannot write pipe: Broken pipe", errors)
+
+    def prepare(self, pipe):
+        os.mkfifo(self.folder / pipe)
+        return self.recording
+
+    def test_a_signal_ends_a_job_that_waits(self):
+        self.prepare("pipe")
+        reader, writer = os.pipe()  # nobody reads it, and nothing comes
+        for arguments in ["--output", "pipe", "job.xps"], ["pipe"], ["/proc/self/fd/0"], [
+            "--output", f"/proc/self/fd/{writer}", "large.xps"
+        ]:
+            for number in signal.SIGINT, signal.SIGTERM:
+                with self.subTest(arguments):
+                    process = self.start(
+                        *arguments, printer=self.recording, stdin=reader, pass_fds=[writer]
+                    )
+                    time.sleep(0.3)
+                    process.send_signal(number)
+                    _, errors = process.communicate(timeout=5)
+                    self.assertEqual((process.returncode, errors), (1, b"print: stopped\n"))
+
+
+class Names(Command):
+    def test_names_are_the_systems_own(self):
+        for name in "q:job.xps", "a\\b.xps", os.fsdecode(b"r\xe9sum\xe9.xps"):
+            with self.subTest(name):
+                shutil.copy(self.folder / "job.xps", self.folder / name)
+                out = name + ".out"
+                self.assertEqual(self.run_command("--out", out, name)[0], 0)
+                self.assertEqual(os.listdir(self.folder / out), ["job000.sht00.0.00.bmp"])
+                self.run_command("--output", name + ".prn", name, printer=self.recording)
+                self.assertEqual((self.folder / (name + ".prn")).stat().st_size, PAGE)
+
+
+class Printers(Command):
+    def printer(self, files, values=""):
+        folder = self.folder / "printer"
+        shutil.rmtree(folder, ignore_errors=True)
+        folder.mkdir()
+        for name, target in files.items():
+            (folder / name).symlink_to(target)
+        if values:
+            (folder / "printer.txt").write_text(values)
+        return folder
+
+    def test_what_the_driver_lacks_is_named(self):
+        sample = ROOT / "samples/printer/bitmap_cfg.xml"
+        deep = self.folder / ("d" * 200) / ("e" * 60)
+        deep.parent.mkdir()
+        for files, values, expected in [
+            ({"mono_o.dll": "nowhere"}, "", "mono_o.dll: No such file or directory"),
+            ({"a_cfg.xml": sample, "printer.txt": "nowhere"}, "", "printer.txt: No such"),
+            ({"a_cfg.xml": sample}, 'Ocm = "mono.dll"', "Ocm names no file that can be read: mono"),
+            ({"a_cfg.xml": sample}, 'Ocm = "/no/o.dll"', "Ocm names no file that can be read: /no"),
+            ({"a_cfg.xml": sample}, '[job]\nPerUserPrintTicket = "user.xml"',
+             "PerUserPrintTicket names no file that can be read: user.xml"),
+        ]:
+            with self.subTest(expected):
+                status, _, line = self.run_command("job.xps", printer=self.printer(files, values))
+                self.assertEqual(status, 1)
+                self.assertIn(expected, line)
+        shutil.copytree(ROOT / "samples/printer", deep)
+        status, _, line = self.run_command("job.xps", printer=deep)
+        self.assertEqual((status, "259 characters" in line), (1, True))
+
+    def test_a_folder_without_a_driver_prints_with_defaults(self):
+        for files in {}, {"office.ppd.gz": "/dev/null"}:
+            status, out, line = self.run_command("job.xps", printer=self.printer(files))
+            self.assertEqual((status, out[:6]), (0, b"1 side"))
+            self.assertIn("defaults serve", line)
+
+
+main()
