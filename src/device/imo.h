@@ -26,7 +26,9 @@
  * The system takes the first of the driver's files whose path contains "o.dll", in either case, or
  * the one that the printer's data value "Ocm" names. A module that calls the Imx... functions
  * through the callback table links with nothing; one that calls them by name must be linked with
- * -llumidrax, or it can't be loaded. samples/module/mono.c is a short module to begin with.
+ * `-L build/release/src -llumidrax`, or it can't be loaded. A module finds files of its own, such
+ * as profiles and screens, beside itself: dladdr() tells the path of any of its functions.
+ * samples/module/mono.c is a short module to begin with.
  */
 #ifndef LUMIDRAX_DEVICE_IMO_H
 #define LUMIDRAX_DEVICE_IMO_H
@@ -188,7 +190,8 @@ enum {
     IMO_OPTION_TAG24 = 0x800,
     /* Opaque objects that lie wholly within a transparent one are blended together with it. */
     IMO_OPTION_COLLECT_INSETS = 0x400,
-    /* IMO_QUERY_INTERFACE_LOGGING sets the mask of the trace log, unless the printer has one. */
+    /* IMO_QUERY_INTERFACE_LOGGING sets the mask of the trace log, unless the printer has one. The
+     * trace log is never written, so that the answer shows nowhere. */
     IMO_OPTION_INTERFACE_LOGGING = 0x1000,
     /* Text and strokes beyond IMO_QUERY_LARGEOBJ_LIMITS, which must be answered, have
      * IMO_HINT_INFO_LARGEOBJ. */
@@ -260,16 +263,18 @@ enum {
 };
 enum {
     IMO_FORMAT_WHITE_HI = 0x1, /* the highest value is white; else it is full ink */
-    /* With none of these three the colours are the device's own, and the module converts. */
+    /* With none of these three the colours are the device's own, and the module converts. If it
+     * offers no functions for that, it gets sRGB samples as if they were ink. */
     IMO_FORMAT_SRGB = 0x2,
     IMO_FORMAT_SBGR = 0x4, /* sRGB as blue, green, red */
     IMO_FORMAT_SGRAY = 0x8,
     IMO_FORMAT_16BIT = 0x10 /* needs the colour and the texture functions with records */
 };
 enum {
-    IMO_FORMAT_PLANE_WHITE_HI = 0x1,
-    IMO_FORMAT_PLANE_BLACK_HI = 0x2,
-    IMO_FORMAT_PLANE_16BIT = 0x4
+    /* What the highest value of a plane means, where the format's own flags say it otherwise. */
+    IMO_FORMAT_PLANE_WHITE_HI = 0x1, /* no ink */
+    IMO_FORMAT_PLANE_BLACK_HI = 0x2, /* full ink; counts when both are set */
+    IMO_FORMAT_PLANE_16BIT = 0x4     /* no effect: the bits of plane and format tell */
 };
 enum {
     IMO_PLANE_IMMEDIATE = 0x1,  /* no memory: the record holds the value of all pixels */
@@ -297,6 +302,7 @@ enum {
 };
 enum { IMO_BAND_HEIGHT_MULTIPLE = 0x1 };
 enum { IMO_JOBINFO_ERROR_PAGE = 0x1, IMO_JOBINFO_REDRIVE = 0x2 };
+/* Never set: whether copies are to be collated stands in the document's print ticket only. */
 enum { IMO_DOCINFO_COLLATED_COPY = 0x1 };
 enum { IMO_NOTIFY_DUPLEX_FLIP = 1 };
 enum { IMO_SCALE_NEARESTNEIGHBOR = 0, IMO_SCALE_BILINEAR = 1, IMO_SCALE_BICUBIC = 2 };
@@ -322,7 +328,8 @@ typedef struct IMO_RECT {
     int32_t left, top, right, bottom;
 } IMO_RECT;
 
-/* One plane of a bitmap or texture. */
+/* One plane of a bitmap or texture. Pixels of less than 8 bits lie one behind the other, the first
+ * in the highest bits of the first byte; one of 3 bits may lie across two bytes. */
 typedef struct IMO_PLANE {
     uint32_t zero0; /* in halftone textures: the channel's planeWord */
     uint8_t bitsPerPixel;
@@ -471,7 +478,7 @@ typedef struct IMO_SHEETINFO {
     uint32_t zero0;
     uint32_t resolution[2]; /* x, y */
     uint32_t mediaSize[2];  /* width, height in 1/1000 inch */
-    uint16_t inputBin;
+    uint16_t inputBin;      /* as in IMO_MEDIAINFO */
     const char* mediaType;
     uint32_t duplex; /* IMO_DUPLEX_* */
     uint32_t copies;
@@ -518,6 +525,8 @@ IMO_ASSERT_AT(IMO_SIDEINFO, objects, 80);
 /* What a sheet or side is asked to be. */
 typedef struct IMO_MEDIAINFO {
     uint32_t duplex; /* IMO_DUPLEX_* */
+    /* The number that the ticket gives for the bin (SelectionIndex); 7 = none, the device chooses.
+     */
     uint32_t inputBin;
     uint32_t resolution[2];
     uint32_t mediaSize[2]; /* 1/1000 inch */
@@ -683,7 +692,12 @@ typedef struct ImoFunctionTable {
     void* reserved144;
     int32_t (*notify)(void* module, uint32_t code);
     /* sourceSpace, destinationKind and profileId are IMO_SPACE_*. The destination's channel count
-     * and flags say what is wanted. */
+     * and flags say what is wanted.
+     *
+     * Conversions are asked for into the device's spaces and also from one source space to another:
+     * transparent content is blended in sRGB, or in the space that its page names. So a module
+     * keeps the bytes of each profile from profileAdd to profileRemove, which may come after
+     * jobEnd. */
     int32_t (*convertColorEx)(void* module, uint32_t sourceSpace, const IMO_COLOR* source,
                               uint32_t destinationKind, IMO_COLOR* destination, IMO_OBJINFO* info);
     int32_t (*convertImageEx)(void* module, const IMO_BITMAP* source, IMO_BITMAP* destination,
@@ -824,22 +838,26 @@ enum {
 #define IMX_CMMINTENT_ABSOLUTE 3u
 #define IMX_CMMINTENT_DEFAULT 0xFFFFFFFFu /* the profile's own */
 
+/* How a world converts. The first three stand for the usual way. */
 enum {
     IMX_CMMFLAG_REGULAR = 0,
     IMX_CMMFLAG_PROFILEBLACK = 0,
     IMX_CMMFLAG_VONKRIES = 0,
-    IMX_CMMFLAG_PRESERVE_K = 0x2,
-    IMX_CMMFLAG_KEEPBLACK = 0x4,
+    /* These two need a CMYK destination whose profile has a table for each direction. */
+    IMX_CMMFLAG_PRESERVE_K = 0x2, /* black and grey, such as text, get black ink only */
+    IMX_CMMFLAG_KEEPBLACK = 0x4,  /* CMYK sources only: their share of black survives */
+    /* White, black and colours of one or two full inks get no ink that the source lacks. */
     IMX_CMMFLAG_PUREPRIMARIES = 0x10,
+    /* With the relative intent, the medium's black ('bkpt') is fitted too. */
     IMX_CMMFLAG_RELATIVEBLACKCOLORIMETRIC = 0x20,
-    IMX_CMMFLAGS_IGNOREWCS = 0x40,
+    IMX_CMMFLAGS_IGNOREWCS = 0x40, /* no effect, as that is so without the next one */
     /* A profile is applied through the WCS models that it carries (tag 'MS00'), or is: a document
      * in memory needs its size. Where they cannot be built, its ICC tags serve. */
     IMX_CMMFLAG_WCS = 0x80,
-    IMX_CMMFLAG_KONIG = 0x100,
-    IMX_CMMFLAG_BRADFORD = 0x200,
-    IMX_CMMFLAGS_CIECAM97S = 0x400,
-    IMX_CMMFLAG_FAST = 0x4000
+    IMX_CMMFLAG_KONIG = 0x100,      /* no effect */
+    IMX_CMMFLAG_BRADFORD = 0x200,   /* no effect */
+    IMX_CMMFLAGS_CIECAM97S = 0x400, /* no effect */
+    IMX_CMMFLAG_FAST = 0x4000       /* coarser tables, which are made sooner */
 };
 
 /* The "GUID" of the plug-in elements in WCS documents that hold this system's data ("kel:"). A
@@ -850,7 +868,14 @@ enum {
 
 enum { IMX_CMMBAND_FIRST = 1, IMX_CMMBAND_LAST = 2 };
 
-enum { IMX_CACHE_TEXTURE = 1, IMX_CACHE_COLOR = 2, IMX_CACHE_OTHER = 4 };
+/* What the system keeps of a module's answers. */
+enum {
+    IMX_CACHE_TEXTURE = 1, /* solid and image textures */
+    IMX_CACHE_COLOR = 2,   /* converted colours */
+    /* Converted images and the tiles of patterns. These hold textures too: after a change of the
+     * screens flush TEXTURE and OTHER, after one of the colours all three. */
+    IMX_CACHE_OTHER = 4
+};
 
 enum {
     IMX_CPUCAPS_NONE = 0,
