@@ -197,8 +197,11 @@ void cfgPPD::fontAdd(const Entry& entry) {
 
 void cfgPPD::paperDimensionAdd(const Entry& entry) {
     auto& [name, paper] = *papers_.try_emplace(cfgText(entry.option)).first;
-    if (!paper.dimension && (paper.dimension = textOf(entry)))
-        paperOrder_.push_back(name);
+    if (const Text dimension = textOf(entry)) {
+        if (paper.dimensions.empty())
+            paperOrder_.push_back(name);
+        paper.dimensions.push_back(dimension);
+    }
 }
 
 void cfgPPD::imageableAreaAdd(const Entry& entry) {

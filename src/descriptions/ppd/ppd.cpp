@@ -160,12 +160,26 @@ void cfgPPD::resolution(cfgResolution* out, ptTicket* ticket) {
 std::string_view cfgPPD::paperFind(float width, float height) const {
     constexpr float tolerance = 2 * kPoint;
     for (const std::string_view name : paperOrder_) {
-        const auto size = lengthsOf<2>(cfgFind(papers_, name)->dimension);
-        if (size && std::abs((*size)[0] - width) <= tolerance &&
-            std::abs((*size)[1] - height) <= tolerance)
+        const auto size = cfgFind(papers_, name)->sizeFor({width, height});
+        if (size && std::abs(size->x - width) <= tolerance &&
+            std::abs(size->y - height) <= tolerance)
             return name;
     }
     return {};
+}
+
+std::optional<cmnVec2> cfgPPD::Paper::sizeFor(const cmnVec2& sheet) const {
+    std::optional<cmnVec2> nearest;
+    const auto distance = [&sheet](const cmnVec2& size) {
+        return std::abs(size.x - sheet.x) + std::abs(size.y - sheet.y);
+    };
+    for (const Text dimension : dimensions)
+        if (const auto size = lengthsOf<2>(dimension)) {
+            const cmnVec2 given{(*size)[0], (*size)[1]};
+            if (!nearest || distance(given) < distance(*nearest))
+                nearest = given;
+        }
+    return nearest;
 }
 
 cmnRect cfgPPD::describedArea(const cfgSheet& sheet, ptTicket* ticket) const {
@@ -187,8 +201,8 @@ cmnRect cfgPPD::describedArea(const cfgSheet& sheet, ptTicket* ticket) const {
         if (!area)
             continue;
         const auto [left, bottom, right, top] = *area;
-        const auto [width, height] =
-            lengthsOf<2>(paper->dimension).value_or(std::array{sheet.width, sheet.height});
+        const cmnVec2 whole{sheet.width, sheet.height};
+        const auto [width, height] = paper->sizeFor(whole).value_or(whole);
         if (isOther)
             return {left, height - top, sheet.width - (width - right), sheet.height - bottom};
         return {left, height - top, right, height - bottom};

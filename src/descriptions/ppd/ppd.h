@@ -54,8 +54,12 @@ class cfgPPD : public cfgDescribed {
         float order = FLT_MAX;
     };
     struct Paper {
-        Text dimension = nullptr;  // in points: width and height
-        Text area = nullptr;       // left, bottom, right and top, from the lower left corner
+        // In points: width and height. Some files give one name to papers of several sizes.
+        cfgVector<Text> dimensions;
+        Text area = nullptr;  // left, bottom, right and top, from the lower left corner
+
+        // The dimension nearest to a sheet's, all in 1/96 inch; nothing when there is none.
+        std::optional<cmnVec2> sizeFor(const cmnVec2& sheet) const;
     };
     struct CustomParameter {
         uint32_t which;  // a ptMediaSize::Parameter; ParameterCount when its name is not known

@@ -193,6 +193,13 @@ TEST_CASE_FIXTURE(TicketTest, "PPD: the printable area, by name, by size, by the
     checkPrintable(ppd, {2000, 3000}, {24, 12, 1976, 2952});
     checkPrintable(ppd, {816, 1056}, {0, 0, 816, 1056}, nullptr, cfgAreaOverspray);
 
+    Ppd twoSizes(
+        "*DefaultImageableArea: A4\n*ImageableArea A4: \"9 27 586.5 839\"\n"
+        "*PaperDimension A4: \"842 1190\"\n*PaperDimension A4: \"595 842\"\n");
+    checkPrintable(twoSizes, a4, a4Area);
+    checkPrintable(twoSizes, a4, a4Area, &add(F("psk:PageMediaSize", O("psk:ISOA4"))));
+    checkPrintable(twoSizes, {816, 1056}, {12, 4, 816 - 34 / 3.0f, 1020});
+
     Ppd bare(
         "*LDDefaultPaperOffsetsLeft: 1\n*LDDefaultPaperOffsetsBottom: 4\n"
         "*DefaultImageableArea: A\n*ImageableArea A: \"1 2 1e999 4\"\n");
