@@ -176,6 +176,7 @@ class IndicesParser {
     uint32_t owed_ = 0;  // glyphs of the open cluster that are still to come
 };
 
+// There is at least one.
 cmnString writeIndices(const xamlGlyphIndices& indices) {
     cmnString text;
     for (const xamlGlyphIndex& entry : indices) {
@@ -205,6 +206,9 @@ cmnString writeIndices(const xamlGlyphIndices& indices) {
         metric(xamlGlyphIndex::OffsetU, entry.offsetU);
         metric(xamlGlyphIndex::OffsetV, entry.offsetV);
     }
+    // Behind the last semicolon nothing begins.
+    if (!indices.back().given)
+        text.appendChar(u';');
     return text;
 }
 

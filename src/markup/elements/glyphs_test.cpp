@@ -167,6 +167,7 @@ TEST_CASE("runs are written as they were read") {
     const char* const runs[] = {
         "UnicodeString='{}{a' FontUri='font.ttf#0x0' BidiLevel='2' IsSideways='true'",
         "Indices='(2:2)10,50;11;,5,,1;(3)7;,,-2.5;0;' StyleSimulations='BoldItalicSimulation'",
+        "UnicodeString='PAY' Indices='53;24;;'",
         "UnicodeString='a' Opacity='0.5' Clip='M 0,0 L 9,0 9,9 Z' RenderTransform='2,0,0,2,0,0'",
     };
     for (const char* const run : runs) {
