@@ -11,8 +11,9 @@ from PIL import Image
 import harness
 from harness import Job, rectangle
 from test_sheets import HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on
-from tickets import (collate, copies, create_overlay, duplex, image_watermark, mark_exception, n_up,
-                     orientation, overlay, page_ranges, scaling, text_watermark, ticket)
+from tickets import (collate, copies, create_overlay, duplex, feature, image_watermark,
+                     mark_exception, n_up, orientation, overlay, page_ranges, scaling,
+                     text_watermark, ticket)
 from xps import XPS, subset
 
 SANS = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
@@ -97,19 +98,25 @@ class TextWatermarks(SheetsTest):
                 self.assertAlmostEqual(ink(tiles.crop(box(first))) / ink(whole), 1, delta=0.03)
                 self.assertGreater(ink(tiles), 2 * ink(whole))
 
-    def test_text_is_whole_between_unequal_margins_however_a_landscape_page_is_turned(self):
-        def printed(placement, turn):
-            mark = text_watermark("DRAFT", FONT, placement=placement)
-            document = empty(1, mark, orientation(turn))
-            _, out = self.record(document, margins=(2, 4, 22, 36), dpi=192)
-            [side] = out.glob("*.ppm")
-            return ink(Image.open(side))
+    def test_text_is_whole_between_unequal_margins_however_the_page_is_turned(self):
+        printer = self.printer(margins=(2, 4, 22, 36), dpi=300)
+        office = "samples/ppd_printer"  # turns the backs for the short edge
 
-        for turn in ("Landscape", "ReverseLandscape"):
-            whole = printed("Center", turn)
+        def printed(placement, turn, printer):
+            mark = text_watermark("DRAFT", FONT, placement=placement)
+            return [ink(side) for side in self.sides(empty(2, mark, turn), printer)]
+
+        for turn, printer in ((orientation("Landscape"), printer),
+                              (orientation("ReverseLandscape"), printer),
+                              (orientation("ReversePortrait"), printer),
+                              (feature("PageMirrorImage", "MirrorImageWidth"), printer),
+                              (feature("PageMirrorImage", "MirrorImageHeight"), printer),
+                              (feature("kel:PageRotate180", "kel:Rotate180"), printer),
+                              (duplex("TwoSidedShortEdge"), office)):
+            whole = printed("Center", turn, printer)
             for corner in ("TopLeft", "BottomRight"):
                 with self.subTest(turn=turn, corner=corner):
-                    self.assertAlmostEqual(printed(corner, turn) / whole, 1, delta=0.02)
+                    self.assertNear(printed(corner, turn, printer), whole, 0.02 * whole[0])
 
     def test_colour_layer_and_usage(self):
         def marked(**more):

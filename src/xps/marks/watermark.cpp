@@ -4,7 +4,10 @@
 
 #include "markup/elements/fixed_page.h"
 #include "package/package.h"
+#include "ticket/settings/page_image.h"
+#include "ticket/settings/sheet.h"
 #include "tree/vector.h"
+#include "xps/layout/stage.h"
 #include "xps/marks/image_watermark.h"
 #include "xps/marks/text_watermark.h"
 #include "xps/page.h"
@@ -44,11 +47,18 @@ constexpr struct {
                {Begin, Middle},  {Begin, Begin}, {Middle, Middle}};
 static_assert(std::size(anchors) == std::size(placementNames));
 
-// A landscape page may come onto the sheet either way round, which only the device settles: its
-// edges are those of what is printable both ways. A fitted page is moved into the device's area.
+// Whether the page comes onto the sheet as it is read. Of a landscape page only the device settles
+// which way round it lies, and so of the backs of sheets.
+bool isUpright(const xpsPage& page, const ptTicket* ticket) {
+    return page.orientation(ticket) == ptPortrait && !(ticket && ticket->duplexGet()) &&
+           !xpsSelected<ptPageRotate180>(ticket) && !xpsSelected<ptPageMirrorImage>(ticket);
+}
+
+// The edges of any other page are those of what is printable whichever way it is turned. A fitted
+// page is moved into the device's area.
 cmnRect anchorArea(const xpsPage& page, ptTicket* ticket) {
     const cmnRect area = page.printableArea(ticket);
-    if (page.orientation(ticket) % 2 == 0 || page.has(xpsPageFitted))
+    if (isUpright(page, ticket) || page.has(xpsPageFitted))
         return area;
     const cmnVec2 media = page.mediaSize(ticket, true);
     return cmnRectIntersectTo(
