@@ -78,7 +78,7 @@ struct TicketTest {
     ptTicket& addXml(const std::string& xml, uint32_t scope = ptScopeJob) {
         const auto stream = cmnMake<cmnStreamMem>(std::string_view(xml));
         auto* ticket = new ptTicketLocal(u"@pt.test", stream.get(), &package.package);
-        ticket->lowerScope(scope);
+        ticket->usedAt(scope);
         loaded = ticket->load();
         return *ticket;
     }

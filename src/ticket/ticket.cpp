@@ -72,6 +72,20 @@ xmlNamespaceTbl& ptTicket::names() const noexcept {
     return package()->namespaces;
 }
 
+ptTicket& ptTicket::usedAt(uint32_t scope) {
+    if (scope_ == ptScopeUnknown)
+        scope_ = scope;
+    if (scope_ == scope)
+        return *this;
+    ptTicket*& other = atOtherLevels_[scope];
+    if (!other) {
+        other = new ptTicket(name(), package());
+        other->set(opcPartUnnamed);
+        other->scope_ = scope;
+    }
+    return *other;
+}
+
 // --- the part ---
 
 cmnString ptTicket::makeName(uint32_t number) const {

@@ -42,8 +42,10 @@ class ptTicket : public opcPartManaged {
     // Counts the settings that were put in, replaced or removed since the ticket was made.
     uint32_t revision() const noexcept { return revision_; }
     uint32_t scope() const noexcept { return scope_; }
-    // To be called before load by everything that refers to the ticket; the lowest number counts.
-    void lowerScope(uint32_t scope) noexcept { scope_ = scope < scope_ ? scope : scope_; }
+    // The ticket as it reads at that level, to be asked before load by everything that refers to
+    // it. At each level it is a ticket of its own: what it means at one doesn't depend on the
+    // others.
+    ptTicket& usedAt(uint32_t scope);
 
     // The setting in its slot: get<ptPageOrientation>(). Null when the ticket has none. Valid until
     // the slot is set anew.
@@ -167,6 +169,7 @@ class ptTicket : public opcPartManaged {
     uint32_t sequence_;
     uint32_t revision_ = 0;
     uint32_t scope_ = ptScopeUnknown;
+    std::array<ptTicket*, ptScopeUnknown> atOtherLevels_{};  // in the part table's hands
     bool failed_ = false;
     size_t weight_ = 0;  // about the bytes that the content takes
     size_t spent_ = 0;

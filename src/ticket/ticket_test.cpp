@@ -96,7 +96,7 @@ TEST_CASE("a ticket is read once, and a failure is remembered") {
         const std::string broken = *tail ? xml.substr(0, xml.size() - 5) : xml;
         const auto stream = cmnMake<cmnStreamMem>(std::string_view(broken));
         auto* ticket = new ptTicketLocal(u"@pt.test", stream.get(), &test.package.package);
-        ticket->lowerScope(ptScopeJob);
+        ticket->usedAt(ptScopeJob);
         CHECK(ticket->load() == !*tail);
         stream->seek(0, cmnFromBegin);
         CHECK(ticket->load() == !*tail);
@@ -104,21 +104,26 @@ TEST_CASE("a ticket is read once, and a failure is remembered") {
     }
 }
 
-TEST_CASE("a part of the package, at each level") {
+TEST_CASE("a part of the package, at each level, whichever comes first") {
     const std::string entries =
         Init("psk:JobCopiesAllDocuments", V(2)) + F("psk:DocumentDuplex", O("psk:OneSided")) +
         P("psk:JobName", V("name")) + F("psk:PageMediaSize", O("psk:ISOA4"));
     TestPackage package({{"job.tkt", ticketXml(entries)}});
     const size_t left[] = {4, 2, 1, 1};
-    for (uint32_t scope = ptScopeJob; scope <= ptScopeUnknown; ++scope) {
-        auto* ticket = new ptTicket(u"/job.tkt", &package.package);
-        ticket->lowerScope(scope);
-        REQUIRE(ticket->load());
-        size_t count = ticket->tree().children().size();
+    const auto check = [&left](ptTicket& ticket, uint32_t scope) {
+        REQUIRE(ticket.load());
+        size_t count = ticket.tree().children().size();
         for (uint32_t id = 0; id < ptIdCount; ++id)
-            count += ticket->slot(id) && id != ptIdJobCopiesAllDocuments;
+            count += ticket.slot(id) && id != ptIdJobCopiesAllDocuments;
         CHECK(count == left[scope]);
-        CHECK((ticket->jobNameGet() != nullptr) == (scope == ptScopeJob));
+        CHECK((ticket.jobNameGet() != nullptr) == (scope == ptScopeJob));
+    };
+    check(*new ptTicket(u"/job.tkt", &package.package), ptScopeUnknown);
+    auto* const part = new ptTicket(u"/job.tkt", &package.package);
+    for (const uint32_t scope : {ptScopePage, ptScopeJob, ptScopeDocument}) {
+        check(part->usedAt(scope), scope);
+        CHECK(&part->usedAt(scope) == &part->usedAt(scope));
+        CHECK(package.table.find(u"/job.tkt") == part);
     }
     CHECK_FALSE((new ptTicket(u"/none.tkt", &package.package))->load());
     CHECK_FALSE(package.log.empty());
@@ -247,7 +252,7 @@ TEST_CASE("colour profiles become related parts, and the ticket keeps their URIs
         Init("psk:PageDeviceColorSpaceProfileURI", V("device.icc")));
     const auto stream = cmnMake<cmnStreamMem>(std::string_view(xml));
     ptTicketLocal ticket(u"/Tickets/page.tkt", stream.get(), &test.package.package);
-    ticket.lowerScope(ptScopeJob);
+    ticket.usedAt(ptScopeJob);
     REQUIRE(ticket.load());
     const cmnRef<ptTicket> merged = ticket.merge(*new ptTicket(&test.package.package));
     const ptParameterUse& blend = merged->get<ptPageBlendColorSpace>()->profileUriGet();
@@ -276,7 +281,7 @@ TEST_CASE("written into a package and read from there") {
     opcPackage input(source, nullptr, test.package.table, test.package.namespaces, nullptr,
                      nullptr);
     auto* again = new ptTicket(u"/a.tkt", &input);
-    again->lowerScope(ptScopePage);
+    again->usedAt(ptScopePage);
     REQUIRE(again->load());
     CHECK(again->get<ptPageMirrorImage>()->code() == ptMirrorWidth);
 }

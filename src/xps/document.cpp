@@ -209,6 +209,11 @@ bool xpsPartParent::digestAll() {
     return true;
 }
 
+bool xpsPartParent::rereadRelations() {
+    relationshipsClear();
+    return digestRelations();
+}
+
 void xpsPartParent::reread() {
     children_.clear();
     relationshipsClear();

@@ -28,6 +28,8 @@ class xpsPartParent : public xpsPartTicketed {
     bool load() override { return digest(); }
     // Reads to the end.
     bool digestAll();
+    // For the relationships that were read before the job knew that signatures count.
+    bool rereadRelations();
     // Back to the state before the first digest; children are not taken for duplicates then.
     virtual void reread();
 

@@ -115,7 +115,7 @@ cmnRef<ptTicket> xpsPackage::loadTicket(const char16_t* name, cmnStream* stream)
     auto* ticket = dynamic_cast<ptTicket*>(part.release());
     if (!ticket)
         return nullptr;
-    ticket->lowerScope(ptScopeJob);
+    ticket->usedAt(ptScopeJob);
     return ticket->load() ? cmnRef<ptTicket>::share(ticket) : nullptr;
 }
 
@@ -180,6 +180,9 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
     const auto* signatures = ticket && configuration->digitalSignaturesEnabled()
                                  ? ticket->get<ptJobDigSigProcessing>()
                                  : nullptr;
+    signaturesCount = signatures && signatures->code() != ptPrintInvalidSignatures;
+    if (signaturesCount && !sequence.rereadRelations())
+        return false;
     if (signatures && signatures->code() == ptPrintOnlyValidSignatures &&
         validateSignatures() != dsValid)
         return false;

@@ -46,6 +46,9 @@ class xpsPackage final : public opcPackage, public xpsProfileSource {
     bool markDocument(std::u16string_view uri) { return documents_.insert(opcFolded(uri)).second; }
     bool markPage(std::u16string_view uri) { return pages_.insert(opcFolded(uri)).second; }
 
+    // The ticket asks for valid signatures, or for a report about them. What is signed is then read
+    // whole, even where less would do for printing.
+    bool signaturesCount = false;
     // With these the package is the template of the page that lists them, behind their job.
     std::optional<xpsErrorLog> errors;
 

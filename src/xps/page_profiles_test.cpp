@@ -31,7 +31,7 @@ struct TestProfiles : TestJob {
         const std::string xml = ticketXml(entries);
         auto* made = new ptTicketLocal(u"/@pt", cmnMake<cmnStreamMem>(std::string_view(xml)).get(),
                                        &package);
-        made->lowerScope(ptScopeJob);
+        made->usedAt(ptScopeJob);
         REQUIRE(made->load());
         return made;
     }

@@ -216,7 +216,7 @@ TEST_CASE("Sheets of pages") {
         const std::string xml = ticketXml(entries);
         auto* ticket = new ptTicketLocal(u"@pt", cmnMake<cmnStreamMem>(std::string_view(xml)).get(),
                                          &test.package);
-        ticket->lowerScope(ptScopeJob);
+        ticket->usedAt(ptScopeJob);
         REQUIRE(ticket->load());
         return ticket;
     };

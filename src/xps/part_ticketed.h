@@ -22,7 +22,8 @@ class xpsPartTicketed : public opcPart {
     xpsPartTicketed(const xpsPartTicketed& other) = default;
     // Reads the relationships and gives the part its print ticket. Pages also become related to
     // their resources; of sequences and documents no more is read than is needed to find the
-    // ticket. Nothing that is found is loaded. An archive that is still arriving is read until the
+    // ticket, unless signatures count: a second one behind it is refused. Nothing that is found is
+    // loaded. An archive that is still arriving is read until the
     // relationships are found, to its end when there are none; then, too, the answer is true. False
     // after an event.
     bool digestRelations();

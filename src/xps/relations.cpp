@@ -3,6 +3,7 @@
 #include "foundation/attempt.h"
 #include "package/package.h"
 #include "package/relationships.h"
+#include "xps/package.h"
 #include "xps/part_ticketed.h"
 
 namespace {
@@ -73,11 +74,13 @@ class Reading final : public opcRelationshipReader {
 };
 
 bool Reading::run() {
+    const bool readsAll =
+        level_.resources || static_cast<const xpsPackage&>(package_).signaturesCount;
     for (;;) {
         const uint32_t result = parse();
         if (result != xmlParsePieceEnd)
             return result != xmlParseFailed;
-        if (part_.ticket() && !level_.resources)
+        if (part_.ticket() && !readsAll)
             return true;
         if (!nextPiece())
             return cmnFail(2, 9, level_.messages.location,
@@ -108,8 +111,7 @@ uint32_t Reading::ticket(const opcRelationship& found) {
         package_.parts.partGet(found.target.c_str(), opcKindTicket, &package_));
     if (!ticket)
         return refuse(0, 2, level_.noTicket, found.target);
-    ticket->lowerScope(level_.scope);
-    part_.setTicket(ticket);
+    part_.setTicket(&ticket->usedAt(level_.scope));
     return xmlContinue;
 }
 

@@ -13,7 +13,7 @@ struct Loaded {
           job(TestDocument({1}), settings),
           ticket(*new ptTicketLocal(u"@pt", cmnMake<cmnStreamMem>(std::string_view(xml)).get(),
                                     &job.package)) {
-        ticket.lowerScope(ptScopeJob);
+        ticket.usedAt(ptScopeJob);
         good = ticket.load();
     }
     std::string xml;
