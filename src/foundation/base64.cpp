@@ -39,7 +39,7 @@ int32_t ImxBase64Decode(const char16_t* text, uint32_t length, uint8_t* out) noe
     return static_cast<int32_t>(out - start);
 }
 
-cmnRef<cmnStream> cmnBase64Stream(std::u16string_view text) {
+cmnRef<cmnStreamBlock> cmnBase64Stream(std::u16string_view text) {
     constexpr uint32_t groups = 1024;  // decoded at a time
     char16_t letters[4 * groups];
     uint8_t bytes[3 * groups];

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "foundation/stream.h"
+#include "foundation/file_streams.h"
 
 // Decodes Base64 text (A-Z a-z 0-9 + /, "=" padding) and returns the number of bytes written; `out`
 // has room for 3 * (length / 4) bytes. Nothing is reported: a character outside the alphabet, white
@@ -15,4 +15,4 @@ inline int32_t ImxBase64Decode(std::u16string_view text, uint8_t* out) noexcept 
 
 // The bytes of a text that may be broken into lines: white space counts for nothing. Throws when
 // memory is short.
-cmnRef<cmnStream> cmnBase64Stream(std::u16string_view text);
+cmnRef<cmnStreamBlock> cmnBase64Stream(std::u16string_view text);

@@ -1,7 +1,6 @@
 #include "package/part_table.h"
 
 #include "foundation/attempt.h"
-#include "foundation/base64.h"
 #include "package/signatures/origin.h"
 #include "package/signatures/signature.h"
 
@@ -89,16 +88,6 @@ opcPartManaged* opcPartTable::partGet(const char16_t* name, uint32_t kind, opcPa
         if (opcPartManaged* part = find(name))
             return part->kind() == kind ? part : nullptr;
     return managed(factory_.create(name, kind, package));
-}
-
-opcPartManaged* opcPartTable::partFromData(const char16_t* name, std::u16string_view base64,
-                                           uint32_t kind, opcPackage* package) {
-    if (name && (isShared(kind) || kind == opcKindImage))
-        if (opcPartManaged* part = find(name))
-            return part->kind() == kind || kind == opcKindImage ? part : nullptr;
-    if (base64.empty())
-        return nullptr;
-    return managed(factory_.createStream(name, cmnBase64Stream(base64).get(), kind, package));
 }
 
 // Deleting one part may take others along, so the list is gone through until nothing is left.

@@ -33,10 +33,6 @@ class opcPartTable : public cmnHeapObject {
     // of another kind, and when the part can't be made. Only for kinds that are shared; for any
     // other null.
     opcPartManaged* partGet(const char16_t* name, uint32_t kind, opcPackage* package);
-    // The same for data that comes as Base64 text; kind opcKindImage takes any image. Throws
-    // when memory is short.
-    opcPartManaged* partFromData(const char16_t* name, std::u16string_view base64, uint32_t kind,
-                                 opcPackage* package);
     opcPartManaged* find(std::u16string_view name) const noexcept { return parts_.find(name); }
     uint32_t count() const noexcept { return parts_.count(); }
 

@@ -64,11 +64,6 @@ TEST_CASE("managed parts are found by the name that their data has") {
     const opcPartManaged copy(*font, false);
     CHECK(copy.name() == std::u16string_view(u"@nul"));
     CHECK(table.find(u"/Resources/Font.odttf") == font);
-
-    opcPartManaged* image = table.partFromData(u"@data", u"aGVsbG8h", opcKindImage, package);
-    CHECK(test.factory.data == "hello!");
-    CHECK(table.partFromData(u"@DATA", u"", opcKindPng, package) == image);
-    CHECK(!table.partFromData(u"@empty", u"", opcKindPng, package));
     CHECK(test.log.text() == "");
 }
 

@@ -14,12 +14,6 @@ struct TestFactory : opcPartFactory {
             return opcPartOwner<opcPart>(new opcPartManaged(name, kind, package));
         return opcPartFactory::create(name, kind, package);
     }
-    opcPartOwner<opcPart> createStream(const char16_t* name, cmnStream* stream, uint32_t kind,
-                                       opcPackage* package) override {
-        data = readWhole(*stream);
-        return create(name, kind == opcKindImage ? opcKindPng : kind, package);
-    }
-    std::string data;
 };
 
 // A package over an archive of the given members.

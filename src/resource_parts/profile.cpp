@@ -151,11 +151,17 @@ xpsProfile& xpsEmbeddedProfile(opcPackage& package, std::span<const uint8_t> dat
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
     const uint64_t hash = std::hash<std::string_view>()(bytes);
     cmnString name;
-    name.appendFormat("@icc.%08X%08X", static_cast<uint32_t>(hash >> 32),
-                      static_cast<uint32_t>(hash));
-    auto* const known = dynamic_cast<xpsProfile*>(package.parts.find(name));
-    if (known && known->package() == &package && holds(*known, data))
-        return *known;
+    // The hash only finds profiles; others may have the same.
+    for (uint32_t i = 0;; ++i) {
+        name = u"@icc.";
+        name.appendFormat("%08X%08X.%u", static_cast<uint32_t>(hash >> 32),
+                          static_cast<uint32_t>(hash), i);
+        auto* const known = dynamic_cast<xpsProfile*>(package.parts.find(name));
+        if (!known)
+            break;
+        if (known->package() == &package && holds(*known, data))
+            return *known;
+    }
     const auto stream = cmnMake<cmnStreamMemGrow>();
     if (!stream->writeAll(data.data(), data.size()))
         throw std::bad_alloc();

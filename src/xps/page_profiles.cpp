@@ -1,8 +1,7 @@
 #include "xps/page_profiles.h"
 
-#include <functional>
-
 #include "foundation/attempt.h"
+#include "foundation/base64.h"
 #include "raster/color_manager.h"
 #include "ticket/settings/color.h"
 #include "ticket/ticket.h"
@@ -15,32 +14,19 @@ xpsProfile* profileAt(xpsPackage& package, const ptParameterUse& uri) {
     return dynamic_cast<xpsProfile*>(package.parts.partGet(name.c_str(), opcKindProfile, &package));
 }
 
-// A profile that stands in the ticket. Its name tells its data, since pages may bring different
-// ones.
-xpsProfile* profileFrom(xpsPackage& package, std::u16string_view base64,
-                        const char16_t* parameter) {
-    const uint64_t hash = std::hash<std::u16string_view>()(base64);
-    cmnString name;
-    name.appendFormat("@%ls.%08X%08X", parameter, static_cast<uint32_t>(hash >> 32),
-                      static_cast<uint32_t>(hash));
-    return dynamic_cast<xpsProfile*>(
-        package.parts.partFromData(name.c_str(), base64, opcKindProfile, &package));
-}
-
 // One of the two default profiles.
 struct Default {
     const char* name;
     uint32_t channels;
     uint32_t builtIn;
-    const char16_t* parameter;
 };
-constexpr Default cmykDefault{"CMYK", 4, pntSpaceNone, ptSourceColorProfile::cmykParamName};
-constexpr Default rgbDefault{"RGB", 3, pntSpaceSrgb, ptSourceColorProfile::rgbParamName};
+constexpr Default cmykDefault{"CMYK", 4, pntSpaceNone};
+constexpr Default rgbDefault{"RGB", 3, pntSpaceSrgb};
 constexpr char defaultsLocation[] = "xpsConsumer::setDefaultProfiles";
 
 // The ticket's profile, by its part or with its data, else the built-in one. Null after an event.
-xpsProfile* choose(xpsPackage& package, const ptTicket& ticket, const Default& wanted,
-                   const ptParameterUse& uri, const ptParameterUse& data) {
+xpsProfile* choose(xpsPackage& package, const Default& wanted, const ptParameterUse& uri,
+                   const ptParameterUse& data) {
     xpsProfile* profile = package.builtInProfile(wanted.builtIn);
     if (uri) {
         profile = profileAt(package, uri);
@@ -49,11 +35,8 @@ xpsProfile* choose(xpsPackage& package, const ptTicket& ticket, const Default& w
                     "Unable to locate default %s profile part referenced in ticket; uri: %ls",
                     wanted.name, uri.string());
     } else if (data) {
-        profile = profileFrom(package, data.string(), wanted.parameter);
-        if (!profile)
-            cmnFail(0, 6, defaultsLocation,
-                    "Failed to create a %s profile from embedded data; uri: %ls", wanted.name,
-                    ticket.name());
+        const auto bytes = cmnBase64Stream(data.string());
+        profile = &xpsEmbeddedProfile(package, {bytes->data(), bytes->size()});
     }
     if (!profile)
         return nullptr;
@@ -87,8 +70,8 @@ bool xpsSetDefaultProfiles(xpsPackage& package, pntColorMgr& colors, const ptTic
     xpsProfile* rgb = package.builtInProfile(rgbDefault.builtIn);
     // Both or none are changed.
     if (const auto* source = ticket ? ticket->get<ptPageSourceColorProfile>() : nullptr) {
-        cmyk = choose(package, *ticket, cmykDefault, source->cmykUriGet(), source->cmykEmbedded());
-        rgb = choose(package, *ticket, rgbDefault, source->rgbUriGet(), source->rgbEmbedded());
+        cmyk = choose(package, cmykDefault, source->cmykUriGet(), source->cmykEmbedded());
+        rgb = choose(package, rgbDefault, source->rgbUriGet(), source->rgbEmbedded());
         if (!cmyk || !rgb)
             return false;
     }

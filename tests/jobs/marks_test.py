@@ -1,6 +1,7 @@
 """Watermarks, overlays, and the page that lists a job's errors."""
 import io
 import os
+import resource
 import time
 import zipfile
 
@@ -197,6 +198,18 @@ class Overlays(SheetsTest):
         document = numbered(4, mark_exception("2, 3", overlay(stamp(10), stamp(20))),
                             mark_exception("4", image))
         self.assertEqual(self.stamps(document), [None, 20, 10, 230])
+
+    def test_a_job_names_more_files_than_a_process_may_open(self):
+        entries = []
+        for page in range(1, 81):
+            file = self.folder / f"mark{page}"
+            file.write_bytes(stamp(page) if page % 2 else png((10, 10)))
+            entries.append(mark_exception(str(page), overlay(file) if page % 2 else image_watermark(
+                file, placement="TopLeft", offset=(micrometres(page), None))))
+        limits = resource.getrlimit(resource.RLIMIT_NOFILE)
+        self.addCleanup(resource.setrlimit, resource.RLIMIT_NOFILE, limits)
+        resource.setrlimit(resource.RLIMIT_NOFILE, (40, limits[1]))
+        self.assertEqual(self.stamps(numbered(80, *entries)), list(range(1, 81)))
 
     def test_an_overlay_that_names_itself_is_drawn_once(self):
         file = self.folder / "self.xps"

@@ -42,9 +42,6 @@ class ptSourceColorProfile : public ptElement {
     const ptParameterUse& rgbEmbedded() const noexcept { return parameters_[RgbEmbedded]; }
     const ptParameterUse& cmykUriGet() const noexcept { return parameters_[CmykUri]; }
     const ptParameterUse& cmykEmbedded() const noexcept { return parameters_[CmykEmbedded]; }
-    // Part names for the embedded ones.
-    static constexpr char16_t rgbParamName[] = u"PageSourceRgb";
-    static constexpr char16_t cmykParamName[] = u"PageSourceCmyk";
 
     xmlName_t optionName(const xmlNamespaceTbl& names) const override;
     ptNode::Owner buildNode(const xmlNamespaceTbl& names) const override;

@@ -1,32 +1,11 @@
 #include "xps/marks/sources.h"
 
 #include "foundation/base64.h"
-#include "foundation/file_streams.h"
 #include "xps/marks/overlay_content.h"
 #include "xps/package.h"
 
-namespace {
-
-// A file of which only the first gigabyte is read: decoders search through any amount of rubbish,
-// and a sparse file holds terabytes of it.
-class ImageFile final : public cmnFileStream {
-  public:
-    using cmnFileStream::cmnFileStream;
-    bool read(void* buffer, uint32_t n, uint32_t* got) override {
-        constexpr uint64_t longest = uint64_t{1} << 30;
-        *got = 0;
-        return position_ < longest ? cmnFileStream::read(buffer, n, got) : fail(cmnErrorRange);
-    }
-};
-
-// Names that no part of a package can have.
-std::u16string partName(std::u16string_view prefix, std::u16string_view name) {
-    return std::u16string(prefix).append(name);
-}
-
-}  // namespace
-
-xpsMarkSources::xpsMarkSources(xpsPackage& package) : package_(package) {}
+xpsMarkSources::xpsMarkSources(xpsPackage& package)
+    : package_(package), openFiles_(std::make_shared<xpsSourceFile::Open>()) {}
 
 xpsMarkSources::~xpsMarkSources() = default;
 
@@ -34,42 +13,46 @@ xpsMarkSources::Font::Font(xpsFont& font)
     : part(cmnRef<xpsFont>::share(&font)),
       metrics(font.name(), font.openStream(opcOpenRead | opcOpenRandom).get()) {}
 
-template <class File>
-cmnRef<cmnStream> xpsMarkSources::open(std::u16string_view file) const {
-    return cmnMake<File>(file, cmnRead, cmnOpenExisting,
-                         package_.configuration->impersonationToken());
+cmnRef<cmnStream> xpsMarkSources::open(std::u16string_view file, const ptEmbedded& data,
+                                       uint64_t readable) const {
+    if (!data.text().empty())
+        return cmnBase64Stream(data.text());
+    return cmnMake<xpsSourceFile>(file, package_.configuration->impersonationToken(), readable,
+                                  openFiles_);
+}
+
+template <class Part>
+Part* xpsMarkSources::makePart(std::u16string_view label, cmnStream& data, uint32_t kind) const {
+    // No part of a package has such a name.
+    const std::u16string name = std::u16string(u"@").append(label);
+    return dynamic_cast<Part*>(
+        package_.parts.factory().createStream(name.c_str(), &data, kind, &package_).release());
 }
 
 const xpsMarkSources::Font& xpsMarkSources::font(std::u16string_view family,
                                                  const ptEmbedded& data) {
-    auto* const part = dynamic_cast<xpsFont*>(package_.parts.partFromData(
-        partName(u"@wmt:", family).c_str(), data.text(), opcKindFont, &package_));
+    const auto known = fonts_.find(data);
+    if (known != fonts_.end())
+        return known->second;
+    auto* const part = makePart<xpsFont>(family, *cmnBase64Stream(data.text()), opcKindFont);
     if (!part)
         throw ptException(ptMalformed);
-    return fonts_.try_emplace(part, *part).first->second;
+    return fonts_.try_emplace(data, *part).first->second;
 }
 
 xpsImage* xpsMarkSources::image(std::u16string_view file, const ptEmbedded& data) {
-    opcPartTable& parts = package_.parts;
-    if (!data.text().empty())
-        return dynamic_cast<xpsImage*>(parts.partFromData(partName(u"@wmi:", file).c_str(),
-                                                          data.text(), opcKindImage, &package_));
-    xpsImage*& image = imageFiles_[std::u16string(file)];
+    // Decoders search through any amount of rubbish, and a sparse file holds terabytes of it.
+    constexpr uint64_t longest = uint64_t{1} << 30;
+    xpsImage*& image = images_.of(file, data);
     if (!image)
-        image = dynamic_cast<xpsImage*>(
-            parts.factory()
-                .createStream(nullptr, open<ImageFile>(file).get(), opcKindImage, &package_)
-                .release());
+        image = makePart<xpsImage>(file, *open(file, data, longest), opcKindImage);
     return image;
 }
 
 const ovlCore* xpsMarkSources::overlay(std::u16string_view file, const ptEmbedded& data) try {
-    const bool isFile = data.text().empty();
-    std::unique_ptr<ovlCore>& core =
-        isFile ? overlayFiles_[std::u16string(file)] : embeddedOverlays_[data];
+    std::unique_ptr<ovlCore>& core = overlays_.of(file, data);
     if (!core)
-        core = std::make_unique<ovlCore>(
-            *(isFile ? open<cmnFileStream>(file) : cmnBase64Stream(data.text())), package_);
+        core = std::make_unique<ovlCore>(*open(file, data), package_);
     return core.get();
 } catch (const cmnException&) {
     return nullptr;  // the feature stays in the ticket: the device may have that overlay

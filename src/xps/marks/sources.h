@@ -10,12 +10,14 @@
 #include "resource_parts/font.h"
 #include "resource_parts/image.h"
 #include "xps/marks/embedded.h"
+#include "xps/marks/source_file.h"
 
 class ovlCore;
 class xpsPackage;
 
 // What the watermarks and overlays of a job are drawn from. Each is opened once, however many
-// tickets name it, and stays as long as the package. Files are opened as the job's user.
+// tickets name it, and stays as long as the package. Files are opened as the job's user. Data that
+// tickets carry is known by itself: by what name they call it makes no difference.
 class xpsMarkSources {
   public:
     explicit xpsMarkSources(xpsPackage& package);
@@ -26,28 +28,40 @@ class xpsMarkSources {
         const cmnRef<xpsFont> part;
         const cmnOtf metrics;
     };
-    // The first data that comes for a family counts. Throws when it is no font.
+    // Throws when the data is no font.
     const Font& font(std::u16string_view family, const ptEmbedded& data);
-    // Likewise for a file's name; without data the file is read. Null when it is no image; throws
-    // when the file can't be opened.
+    // From the data, else from the file. Null when it is no image; throws when the file can't be
+    // opened.
     xpsImage* image(std::u16string_view file, const ptEmbedded& data);
-    // From the data, else from the file. Null when there is no first page to be had.
+    // Likewise. Null when there is no first page to be had.
     const ovlCore* overlay(std::u16string_view file, const ptEmbedded& data);
 
   private:
-    template <class Value>
-    using ByName = std::map<std::u16string, Value>;
     struct ByText {
         bool operator()(const ptEmbedded& a, const ptEmbedded& b) const noexcept {
             return a.text() < b.text();
         }
     };
-    template <class File>
-    cmnRef<cmnStream> open(std::u16string_view file) const;
+    template <class Value>
+    using ByData = std::map<ptEmbedded, Value, ByText>;
+    template <class Value>
+    struct Sources {
+        Value& of(std::u16string_view file, const ptEmbedded& data) {
+            return data.text().empty() ? files[std::u16string(file)] : embedded[data];
+        }
+        std::map<std::u16string, Value> files;
+        ByData<Value> embedded;
+    };
+    // The data's bytes, else the file.
+    cmnRef<cmnStream> open(std::u16string_view file, const ptEmbedded& data,
+                           uint64_t readable = UINT64_MAX) const;
+    // A part over the stream; null, after an event, when it holds nothing of that kind.
+    template <class Part>
+    Part* makePart(std::u16string_view label, cmnStream& data, uint32_t kind) const;
 
     xpsPackage& package_;
-    std::map<const xpsFont*, Font> fonts_;
-    ByName<xpsImage*> imageFiles_;  // in the part table's hands
-    ByName<std::unique_ptr<ovlCore>> overlayFiles_;
-    std::map<ptEmbedded, std::unique_ptr<ovlCore>, ByText> embeddedOverlays_;
+    const std::shared_ptr<xpsSourceFile::Open> openFiles_;
+    ByData<Font> fonts_;
+    Sources<xpsImage*> images_;  // in the part table's hands
+    Sources<std::unique_ptr<ovlCore>> overlays_;
 };

@@ -1,0 +1,57 @@
+#include "xps/marks/source_file.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "foundation/failure.h"
+
+xpsSourceFile::xpsSourceFile(std::u16string_view path, const platformUser* user, uint64_t readable,
+                             std::shared_ptr<Open> open)
+    : readable_(readable), open_(std::move(open)) {
+    if (cmnFileStream::open(path, cmnRead, cmnOpenExisting, 0, user)) {
+        cmnFileStream::deactivate();
+        return;
+    }
+    if (systemError_ == ERROR_TOO_MANY_OPEN_FILES)
+        throw std::system_error(std::make_error_code(std::errc::too_many_files_open));
+    if (systemError_ == ERROR_NOT_ENOUGH_MEMORY)
+        throw std::bad_alloc();
+    throw cmnException("cmnFileStream::cmnFileStream", "Open failed; nm: %ls", path);
+}
+
+xpsSourceFile::~xpsSourceFile() {
+    std::erase(*open_, this);
+}
+
+bool xpsSourceFile::ready() {
+    constexpr size_t most = 8;
+    const auto found = std::find(open_->begin(), open_->end(), this);
+    if (found != open_->end()) {
+        std::rotate(found, found + 1, open_->end());
+        return true;
+    }
+    if (open_->size() == most) {
+        open_->front()->cmnFileStream::deactivate();
+        open_->erase(open_->begin());
+    }
+    open_->push_back(this);
+    if (cmnFileStream::activate())
+        return true;
+    open_->pop_back();
+    return false;
+}
+
+bool xpsSourceFile::getSize(uint64_t* size) {
+    return ready() && cmnFileStream::getSize(size);
+}
+
+bool xpsSourceFile::read(void* buffer, uint32_t n, uint32_t* got) {
+    *got = 0;
+    if (position_ >= readable_)
+        return fail(cmnErrorRange);
+    return ready() && cmnFileStream::read(buffer, n, got);
+}
+
+int64_t xpsSourceFile::seek(int64_t offset, uint32_t origin) {
+    return ready() ? cmnFileStream::seek(offset, origin) : -1;
+}
