@@ -253,8 +253,9 @@ bool ptTicket::buildSetting(ptNode::Owner& entry, ptNode::Children& taken) try {
          xmlExcerpt(entry->name().text), e.code);
     return false;
 } catch (const std::exception& e) {
-    note(1, "%ls: Malformed print ticket entry; nm: %ls, err: %s", name(),
-         xmlExcerpt(entry->name().text), e.what());
+    if (!package()->cancelled())
+        note(1, "%ls: Malformed print ticket entry; nm: %ls, err: %s", name(),
+             xmlExcerpt(entry->name().text), e.what());
     return false;
 }
 

@@ -23,17 +23,17 @@
 
 namespace {
 
-// Stands for the content of a page part that is not parsed yet, or for a copy that is not made yet.
+// Stands for the content of a page part that is not parsed yet.
 class xamlFixedPageDeferred final : public xamlElement {
   public:
-    explicit xamlFixedPageDeferred(std::u16string_view part, cmnRef<xamlFixedPage> model = nullptr)
-        : xamlElement(xamlKindDeferredPage), part(part), model(std::move(model)) {}
+    explicit xamlFixedPageDeferred(std::u16string_view part, opcPackage* package = nullptr)
+        : xamlElement(xamlKindDeferredPage), part(part), package(package) {}
 
     const cmnString part;
-    const cmnRef<xamlFixedPage> model;  // null for a part
+    opcPackage* const package;  // null: the page's own
 
     cmnRef<xamlNode> copy() const override {
-        return cmnMake<xamlFixedPageDeferred>(part.view(), model);
+        return cmnMake<xamlFixedPageDeferred>(part.view(), package);
     }
     cmnRef<xamlNode> clone(xamlStClone&) const override { return copy(); }
     bool writeAttributes(xamlStWrite&) override { return false; }
@@ -55,6 +55,26 @@ xamlUse<xamlResourceDictionary>& resourcesOf(xamlParent& parent) {
 void takeContent(xamlParent& target, xamlFixedPage& source) {
     resourcesOf(target) = std::move(source.resources);
     target.takeChildren(source);
+}
+
+// A page of another package. It shares the allowance, to which it adds what its bytes pay for, but
+// only once: a ticket may ask for the same page a thousand times.
+cmnRef<xpsPage> loadOverlay(const cmnString& part, opcPackage& package, cmnAllowance& allowance,
+                            bool pays) {
+    const auto page = cmnRef<xpsPage>::share(new xpsPage(part.c_str(), &package));
+    const cmnAllowance before = allowance;
+    {
+        const cmnMeter meter(allowance);
+        if (!page->load() || !page->xamlLoad())
+            throw cmnException("xpsPage::xamlLoad", "Parse of page markup failed; uri: %ls", part);
+    }
+    if (pays) {
+        allowance = before;
+        allowance += page->root()->allowance;
+        allowance -= cmnAllowance::ofPage(0);
+    }
+    page->root()->setBit18();
+    return page;
 }
 
 }  // namespace
@@ -114,11 +134,14 @@ bool xpsPage::xamlLoad(bool deferred) {
             return true;
         }
         countRelated();
+        std::vector<cmnRef<xpsPage>> overlays;
         if (has(xpsPageDeferred))
-            completeDeferred();
+            overlays = completeDeferred();
         else
             root_ = parse(name_, false);
         releaseUnused();
+        for (const auto& overlay : overlays)
+            copyRelations(*overlay, opcKindTicket);
         set(xpsPageComplete);
         set(xpsPageDeferred, false);
         return true;
@@ -152,24 +175,24 @@ cmnRef<xamlFixedPage> xpsPage::parse(std::u16string_view part, bool headerOnly) 
     return page;
 }
 
-void xpsPage::completeDeferred() {
+// Answers the pages of other packages that have given their content.
+std::vector<cmnRef<xpsPage>> xpsPage::completeDeferred() {
     std::vector<cmnRef<xamlFixedPageDeferred>> waiting;
     for (xamlIterator i(*root_); i.current(); i.next())
         if (i.current()->kind() == xamlKindDeferredPage)
             waiting.push_back(cmnRef<xamlFixedPageDeferred>::share(
                 static_cast<xamlFixedPageDeferred*>(i.current())));
-    std::unordered_set<const xamlFixedPage*> models;
+    std::vector<cmnRef<xpsPage>> overlays;
+    std::unordered_set<const opcPackage*> paid;
     for (const auto& node : waiting) {
         cmnRef<xamlFixedPage> content;
-        if (node->model) {
-            // A model pays for one copy; a ticket may ask for thousands.
-            if (models.insert(node->model.get()).second)
-                root_->allowance += node->model->allowance;
-            const cmnMeter meter(root_->allowance);
-            content = xamlCopy(*node->model);
-        } else {
+        if (!node->package) {
             content = parse(node->part, false);
             root_->allowance += content->allowance;
+        } else {
+            overlays.push_back(loadOverlay(node->part, *node->package, root_->allowance,
+                                           paid.insert(node->package).second));
+            content = overlays.back()->root_;
         }
         xamlParent& parent = *node->parent();
         if (!node->prevSibling() && !node->nextSibling() && !resourcesOf(parent)) {
@@ -181,6 +204,7 @@ void xpsPage::completeDeferred() {
         }
         node->unlink();
     }
+    return overlays;
 }
 
 // The parser counts the uses of related parts, and refuses some that have none: each starts with
@@ -259,8 +283,11 @@ void xpsPage::contentsAdd(cmnRef<xamlElement> element, bool under) {
         root_->appendChild(std::move(element));
 }
 
-void xpsPage::contentsAddCopy(const xpsPage& model, bool under) {
-    contentsAdd(cmnMake<xamlFixedPageDeferred>(name_.view(), model.root_), under);
+void xpsPage::contentsAddPage(opcPackage& package, std::u16string_view part, const cmnRect& box,
+                              bool under) {
+    const cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas({}, &box);
+    canvas->appendChild(cmnMake<xamlFixedPageDeferred>(part, &package));
+    contentsAdd(canvas, under);
     set(xpsPageDeferred);
     set(xpsPageComplete, false);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "foundation/matrix.h"
 #include "foundation/rect.h"
@@ -63,9 +64,10 @@ class xpsPage final : public xpsPartTicketed {
 
     // Adds content of the system's own, over or under all that is there.
     void contentsAdd(cmnRef<xamlElement> element, bool under);
-    // The same for a copy of another page's content, which is complete and stays as it is. The copy
-    // is made when this tree is completed.
-    void contentsAddCopy(const xpsPage& model, bool under);
+    // The same for a page of another package, which outlives this one: what it shows of the box. It
+    // is parsed when this tree is completed.
+    void contentsAddPage(opcPackage& package, std::u16string_view part, const cmnRect& box,
+                         bool under);
     // The page's element gets that size, and boxes that are the whole of it.
     void setSize(const cmnVec2& size);
 
@@ -89,7 +91,7 @@ class xpsPage final : public xpsPartTicketed {
   private:
     xpsPage(const xpsPage& other);
     cmnRef<xamlFixedPage> parse(std::u16string_view part, bool headerOnly);
-    void completeDeferred();
+    std::vector<cmnRef<xpsPage>> completeDeferred();
     void countRelated();
     void releaseUnused();
     bool xamlWrite(opcPackage& output);

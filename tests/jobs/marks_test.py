@@ -211,6 +211,20 @@ class Overlays(SheetsTest):
         resource.setrlimit(resource.RLIMIT_NOFILE, (40, limits[1]))
         self.assertEqual(self.stamps(numbered(80, *entries)), list(range(1, 81)))
 
+    def test_overlays_are_held_by_their_pages_and_share_what_a_page_may_take(self):
+        def vast(count, paths, pages):
+            entries = []
+            for i in range(count):
+                source = empty(1)
+                source.pages[0].add(rectangle(i, 0, i + 9, 9) * paths)
+                entries.append(mark_exception(pages or str(i + 1), overlay(packed(source))))
+            return numbered(count, *entries)
+
+        self.assertLess(self.peak_memory(vast(12, 60_000, "")), 150)
+        job = Job(vast(7, 300_000, "1"), self.printer())
+        self.assertEqual((job.status, job.sides), (1, []))
+        self.assertIn("Page is too complex", job.errors)
+
     def test_an_overlay_that_names_itself_is_drawn_once(self):
         file = self.folder / "self.xps"
         document = empty(1, overlay(file), mark_exception("1", overlay(file)),

@@ -88,7 +88,7 @@ void ptDocumentOverlay::prepare(xpsMarkSources& sources) {
 }
 
 void ptDocumentOverlay::apply(xpsPage& page, uint32_t number) const {
-    if (const ovlCore* core = cores_[mode() == ptOverlayIncludeOddEven && number % 2 == 0])
+    if (ovlCore* core = cores_[mode() == ptOverlayIncludeOddEven && number % 2 == 0])
         core->place(page, layering_.code == Under);
 }
 

@@ -56,5 +56,5 @@ class ptDocumentOverlay final : public ptElement {
     ptChoice mode_;
     ptShared<Files> files_;
     ptChoice layering_;
-    std::array<const ovlCore*, 2> cores_{};  // of the packages
+    std::array<ovlCore*, 2> cores_{};  // of the packages
 };

@@ -8,13 +8,12 @@ static constexpr uint32_t partBuckets = 64;
 ovlCore::ovlCore(cmnStream& source, xpsPackage& job)
     : archive_(&source, opcOpenRead, job.options()),
       parts_(job.parts.factory(), partBuckets),
-      package_(archive_, parts_, job),
-      page_(loadFirstPage()) {
-    if (!page_)
+      package_(archive_, parts_, job) {
+    const cmnRef<xpsPage> page = loadFirstPage();
+    if (!page)
         throw cmnException("ptDocumentOverlay::ovlCore::ovlCore", "Failed...");
-    const cmnRect box{0, 0, page_->root()->width, page_->root()->height};
-    page_->contentsWrap({}, &box);
-    page_->root()->setBit18();
+    part_ = page->name();
+    box_ = {0, 0, page->root()->width, page->root()->height};
 }
 
 ovlCore::~ovlCore() = default;
@@ -30,6 +29,6 @@ cmnRef<xpsPage> ovlCore::loadFirstPage() {
     return good ? page : nullptr;
 }
 
-void ovlCore::place(xpsPage& page, bool underlay) const {
-    page.contentsAddCopy(*page_, underlay);
+void ovlCore::place(xpsPage& page, bool underlay) {
+    page.contentsAddPage(package_, part_, box_, underlay);
 }

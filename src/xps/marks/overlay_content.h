@@ -5,16 +5,17 @@
 
 class xpsPage;
 
-// The first page of an overlay package, ready to be put on the pages of a job. Watermarks and
-// overlays that the package's own tickets ask for are left aside.
+// The first page of an overlay package, ready to be put on the pages of a job. Its markup is read
+// for each of them, and held by them alone. Watermarks and overlays that the package's own tickets
+// ask for are left aside.
 class ovlCore : public cmnHeapObject {
   public:
     // The stream can be positioned. Throws when it holds no such page.
     ovlCore(cmnStream& source, xpsPackage& job);
     ~ovlCore();
 
-    // The page gets a copy of its own, and must go before this does.
-    void place(xpsPage& page, bool underlay) const;
+    // The page must go before this does.
+    void place(xpsPage& page, bool underlay);
 
   private:
     cmnRef<xpsPage> loadFirstPage();
@@ -22,5 +23,6 @@ class ovlCore : public cmnHeapObject {
     opcArchiveZip archive_;
     opcPartTable parts_;
     xpsPackage package_;
-    const cmnRef<xpsPage> page_;
+    cmnString part_;
+    cmnRect box_;
 };

@@ -1,5 +1,7 @@
 #include "xps/marks/sources.h"
 
+#include <algorithm>
+
 #include "foundation/base64.h"
 #include "xps/marks/overlay_content.h"
 #include "xps/package.h"
@@ -49,11 +51,25 @@ xpsImage* xpsMarkSources::image(std::u16string_view file, const ptEmbedded& data
     return image;
 }
 
-const ovlCore* xpsMarkSources::overlay(std::u16string_view file, const ptEmbedded& data) try {
+ovlCore* xpsMarkSources::overlay(std::u16string_view file, const ptEmbedded& data) try {
     std::unique_ptr<ovlCore>& core = overlays_.of(file, data);
-    if (!core)
-        core = std::make_unique<ovlCore>(*open(file, data), package_);
+    if (!core) {
+        const cmnRef<cmnStream> stream = open(file, data);
+        payForOverlay(*stream);
+        const cmnMeter meter(forOverlays_);
+        core = std::make_unique<ovlCore>(*stream, package_);
+    }
     return core.get();
 } catch (const cmnException&) {
+    if (forOverlays_.work < 0 || package_.cancelled())
+        throw;
     return nullptr;  // the feature stays in the ticket: the device may have that overlay
+}
+
+// What is written down pays for itself: only what small files multiply is ever too much.
+void xpsMarkSources::payForOverlay(cmnStream& data) {
+    uint64_t bytes = 0;
+    data.getSize(&bytes);
+    const int64_t most = cmnAllowance::ofPage(0).work;
+    forOverlays_.work = std::min(most, forOverlays_.work + cmnAllowance::ofPage(bytes).work - most);
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "foundation/meter.h"
 #include "foundation/ref.h"
 #include "opentype/font_file.h"
 #include "resource_parts/font.h"
@@ -33,8 +34,9 @@ class xpsMarkSources {
     // From the data, else from the file. Null when it is no image; throws when the file can't be
     // opened.
     xpsImage* image(std::u16string_view file, const ptEmbedded& data);
-    // Likewise. Null when there is no first page to be had.
-    const ovlCore* overlay(std::u16string_view file, const ptEmbedded& data);
+    // Likewise, but null when there is no first page to be had. Throws, after an event, when the
+    // job's overlays are too much.
+    ovlCore* overlay(std::u16string_view file, const ptEmbedded& data);
 
   private:
     struct ByText {
@@ -58,10 +60,12 @@ class xpsMarkSources {
     // A part over the stream; null, after an event, when it holds nothing of that kind.
     template <class Part>
     Part* makePart(std::u16string_view label, cmnStream& data, uint32_t kind) const;
+    void payForOverlay(cmnStream& data);
 
     xpsPackage& package_;
     const std::shared_ptr<xpsSourceFile::Open> openFiles_;
     ByData<Font> fonts_;
     Sources<xpsImage*> images_;  // in the part table's hands
     Sources<std::unique_ptr<ovlCore>> overlays_;
+    cmnAllowance forOverlays_ = cmnAllowance::ofPage(0);  // for looking at them
 };
