@@ -62,6 +62,6 @@ class xpsConsumer {
     virtual bool getTagDepth(uint32_t& /*bits*/) { return false; }
     // The device asked for the document or job to be driven again.
     virtual bool isRedrive() { return false; }
-    // Page markup may be loaded as late as the page is delivered.
+    // Page markup may be loaded as late as the page is delivered. Named for its place.
     virtual bool reserved16() { return true; }
 };

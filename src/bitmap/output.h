@@ -92,7 +92,7 @@ class pntOut {
     virtual bool hasRepeatSheet() { return false; }
     virtual bool hasBandSkip() { return false; }
     virtual bool hasSmartCollate() { return false; }
-    virtual bool hasCapsBit20() { return false; }
+    virtual bool hasCapsBit20() { return false; }  // a lone side needs no blank back
     virtual bool hasImageDraw() { return false; }
     virtual bool trimsToContent() { return false; }
     virtual bool wantsSideOrder() { return false; }

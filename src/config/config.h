@@ -139,7 +139,7 @@ class cfgBase {
         return rutLastRefEnabled();
     }
 
-    // Fixed answers.
+    // Fixed answers to questions that nobody asks; the numbers are their places in the interface.
     uint32_t constantFour() const noexcept {
         return 4;
     }

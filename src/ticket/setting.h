@@ -81,7 +81,7 @@ enum ptElementId : uint32_t {
     ptIdDocumentStartOCMData,
     ptIdPageOCMData,
     ptIdCount,
-    ptIdNone = 68,  // not an entry that the system knows
+    ptIdNone = ptIdCount + 1,  // not an entry that the system knows
 };
 
 // Whether entries of that kind stand in the list of exceptions.

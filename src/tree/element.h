@@ -40,7 +40,8 @@ class xamlElement : public xamlNode {
         flags_ = on ? flags_ | flag : flags_ & ~flag;
     }
     bool isAnchored() const noexcept { return has(xamlAnchored); }
-    // Marks the element, its content and that of its visual brushes as xamlOverlay.
+    // Marks the element, its content and that of its visual brushes as xamlOverlay, which is the
+    // flag's name for bit 18: what the system adds is no content of the document.
     virtual void setBit18() { set(xamlOverlay); }
 
     uint32_t featureBits(bool recompute = false) final;
