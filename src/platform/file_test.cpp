@@ -130,35 +130,54 @@ TEST_CASE("A temporary file is gone with its handle, folders are no files") {
 
 const std::string kTemporaryName = "lx0123ABCD-0000-4000-8000-0123456789AB.tmp";
 
-TEST_CASE("What a crashed process left is removed by the next one") {
-    // Children tell their folder through a pipe and end without any clean-up.
-    const auto crash = [] {
-        int ends[2];
-        REQUIRE(pipe(ends) == 0);
-        const pid_t child = fork();
-        if (child == 0) {
+// A process with a folder of its own below `place`, and a file in it. It ends without any clean-up
+// when the object is destroyed.
+class TemporaryUser {
+  public:
+    explicit TemporaryUser(const std::string& place) {
+        int told[2], ends[2];
+        REQUIRE((pipe(told) == 0 && pipe(ends) == 0));
+        child_ = fork();
+        if (child_ == 0) {
+            close(ends[1]);
+            setenv("TMPDIR", place.c_str(), 1);
             std::u16string folder;
             platformTemporaryFolder(folder);
             writeFile(folder + platformWide(kTemporaryName), "rest");
-            const std::string name = platformNarrow(folder);
-            _exit(write(ends[1], name.data(), name.size()) > 0 ? 0 : 1);
+            const std::string name = platformNarrow(folder) + kTemporaryName;
+            const bool good = write(told[1], name.data(), name.size()) > 0;
+            char end;
+            _exit(read(ends[0], &end, 1) == 0 && good ? 0 : 1);
         }
-        close(ends[1]);
-        char name[4096];
-        const ssize_t size = read(ends[0], name, sizeof name);
+        close(told[1]);
         close(ends[0]);
-        waitpid(child, nullptr, 0);
-        REQUIRE(size > 0);
-        return std::string(name, size_t(size));
-    };
-    const std::u16string own = temporary(u"mine");
-    writeFile(own, "mine");
-    const std::string first = crash();
-    CHECK(access((first + kTemporaryName).c_str(), F_OK) == 0);
-    const std::string second = crash();
-    CHECK(access(first.c_str(), F_OK) != 0);
-    CHECK(readFile(own) == "mine");
-    CHECK(second != first);
+        end_ = ends[1];
+        char name[4096];
+        const ssize_t size = read(told[0], name, sizeof name);
+        close(told[0]);
+        file.assign(name, size > 0 ? size_t(size) : 0);
+    }
+    ~TemporaryUser() {
+        close(end_);
+        waitpid(child_, nullptr, 0);
+    }
+    std::string file;
+
+  private:
+    pid_t child_;
+    int end_;
+};
+
+TEST_CASE("What a crashed process left is removed by the next one") {
+    const std::string place = platformNarrow(temporary(u"place"));
+    REQUIRE(mkdir(place.c_str(), 0700) == 0);
+    const TemporaryUser living(place);
+    const std::string crashed = TemporaryUser(place).file;
+    CHECK(access(crashed.c_str(), F_OK) == 0);
+    const TemporaryUser next(place);
+    CHECK(access(crashed.c_str(), F_OK) != 0);
+    CHECK(access(living.file.c_str(), F_OK) == 0);
+    CHECK(next.file != living.file);
 }
 
 TEST_CASE("The folder of temporary files may be taken away; what is not ours stays") {

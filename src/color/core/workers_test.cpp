@@ -3,16 +3,17 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <set>
 #include <thread>
 
 namespace {
 
-// Adds 1 to every byte, and notes who did how much.
+// Adds 1 to every byte, and notes how much was done.
 struct Increment final : CmmTransform {
     mutable std::mutex mutex;
-    mutable std::set<std::thread::id> threads;
     mutable uint32_t calls = 0;
     mutable uint32_t rows = 0;
     uint8_t* failingRow = nullptr;
@@ -25,7 +26,6 @@ struct Increment final : CmmTransform {
                 destination.row(y)[x] = uint8_t(source.row(y)[x] + 1);
         }
         const std::lock_guard lock(mutex);
-        threads.insert(std::this_thread::get_id());
         calls++;
         rows += height;
         if (failingRow && source.row(0) <= failingRow && failingRow < source.row(height))
@@ -97,5 +97,25 @@ TEST_CASE("a failure in one band fails the whole call, and the context works on"
         REQUIRE(CmmWorkersRun(context, increment, buffer, buffer) == CMM_OK);
     CHECK(increment.rows == 201 * 400);
     CHECK(std::count(data.begin(), data.end(), uint8_t(201)) == 512 * 400);
-    CHECK(increment.threads.size() > 1);
+}
+
+TEST_CASE("bands are worked on at the same time") {
+    // Whoever comes first waits for another.
+    struct Meeting final : CmmTransform {
+        mutable std::mutex mutex;
+        mutable std::condition_variable come;
+        mutable std::set<std::thread::id> threads;
+
+        CmmStatus apply(uint32_t, const CmmPixelBuffer&, const CmmPixelBuffer&) const override {
+            std::unique_lock lock(mutex);
+            threads.insert(std::this_thread::get_id());
+            come.notify_all();
+            const auto hasMet = [this] { return threads.size() > 1; };
+            return come.wait_for(lock, std::chrono::minutes(1), hasMet) ? CMM_OK : CMM_SINGULAR;
+        }
+    } meeting;
+    std::vector<uint8_t> data(512 * 400);
+    const CmmPixelBuffer buffer = image(data.data(), 512, 400);
+    CmmContext context(2);
+    CHECK(CmmWorkersRun(context, meeting, buffer, buffer) == CMM_OK);
 }
