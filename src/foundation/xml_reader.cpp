@@ -602,19 +602,14 @@ bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
         return fail(codeFormat, location,
                     "%ls[%u]: Missing quote following attribute name assignment");
     }
-    char16_t* valueEnd = xmlFindAny(value, end, quote, u'&');
-    const bool hasReferences = valueEnd < end && *valueEnd == u'&';
-    if (hasReferences)
-        valueEnd = xmlFindAny(valueEnd, end, quote);
+    char16_t* const special = xmlFindAny(value, end, quote, u'&', u'\t', u'\n');
+    char16_t* valueEnd = xmlFindAny(special, end, quote);
     if (valueEnd == end) {
         return fail(codeFormat, location,
                     "%ls[%u]: Missing quote following attribute name assignment");
     }
     at = valueEnd + 1;
-    if (flags_ & xmlExact)
-        std::replace_if(
-            value, valueEnd, [](char16_t c) { return c == u'\t' || c == u'\n'; }, u' ');
-    if (hasReferences && !expandRefs(value, valueEnd)) {
+    if (special != valueEnd && !normalizeValue(special, valueEnd)) {
         return fail(codeFormat, location,
                     "%ls[%u]: Failed to expand entity references in attribute value");
     }
@@ -664,6 +659,17 @@ cmnString xmlReader::qualifiedName() const {
         name.appendChar(u':');
     name.append(element_.text);
     return name;
+}
+
+// Tabs and line ends of an attribute's value become blanks, unless they are references.
+bool xmlReader::normalizeValue(char16_t* begin, char16_t*& end) {
+    const auto normalize = [](char16_t& c) { c = c == u'\t' || c == u'\n' ? u' ' : c; };
+    char16_t* at = begin;
+    for (; end - at >= 8; at += 8)  // the compiler makes one step of the eight
+        for (int i = 0; i < 8; ++i)
+            normalize(at[i]);
+    std::for_each(at, end, normalize);
+    return expandRefs(begin, end);
 }
 
 // Replaces the references in [begin, end) and moves end to where the text then ends.

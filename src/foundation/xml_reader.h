@@ -83,10 +83,9 @@ enum xmlReaderFlags : uint32_t {
     xmlSkipText = 2,
     xmlSkipComments = 4,
     xmlSkipInstructions = 8,
-    // For documents that are signed. Tags keep their spelling; tabs and line ends in values become
-    // blanks unless they are references; CDATA sections are texts; the document is read to its end.
-    // Wrong end tags, unknown references in text, and text or elements beside the root fail the
-    // parse.
+    // For documents that are signed. Names and values are the same as without it. Tags also keep
+    // their spelling, CDATA sections are texts, and the document is read to its end. Wrong end
+    // tags, unknown references in text, and text or elements beside the root fail the parse.
     xmlExact = 16,
 };
 
@@ -149,6 +148,7 @@ class xmlReader : public cmnHeapObject {
     bool parseAttribute(char16_t*& at, char16_t* end);
     bool resolveNames(std::u16string_view local);
     cmnString qualifiedName() const;
+    bool normalizeValue(char16_t* begin, char16_t*& end);
     bool expandRefs(char16_t* begin, char16_t*& end);
     char16_t* skipSpace(char16_t* at, const char16_t* end) noexcept;
 

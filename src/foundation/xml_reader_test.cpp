@@ -70,8 +70,9 @@ TEST_CASE("Documents that are read") {
         {"<a>&#65;&#x41;&#x1F600;&amp;&lt;&gt;&quot;&apos;</a>", "<a>AA\U0001F600&<>\"'</a>"},
         // A reference that is none drops its run of text, not the document.
         {"<a>x &nbsp; y<b/>z</a>", "<a><b></b>z</a>"},
-        // Line ends.
-        {"<a x='1\r\n2'>\r\r\n\n</a>", "<a x=[1\n2]>\n\n\n</a>"},
+        // Line ends; in values they and tabs are blanks, also in those of declarations.
+        {"<a x='1\r\n2\t&amp;\n&#9;&#10;&#13;'>\r\r\n\n</a>", "<a x=[1 2 & \t\n\r]>\n\n\n</a>"},
+        {"<p:a xmlns:p='u\tv' xmlns:q='u\nv' q:x='1'/>", "<a{u v} x{u v}=[1]></a{u v}>"},
         // Declarations hold for the whole tag; attributes ignore the default namespace.
         {"<p:a p:x='1' y='2' xmlns='d' xmlns:p='u&amp;v'><b/><c xmlns='' xmlns:p='w'><p:d/></c>"
          "<p:e/></p:a>",
