@@ -41,10 +41,20 @@ class PieceNames {
     std::array<std::u16string_view, 3> names_;
 };
 
+// The part that a member is, or is a piece of.
+std::string_view partOf(std::string_view member) {
+    constexpr std::string_view ending = ".piece";
+    const size_t piece = member.rfind("/[");
+    return piece != member.npos &&
+                   cmnEqualNoCase(member.substr(member.size() - ending.size()), ending)
+               ? member.substr(0, piece)
+               : member;
+}
+
 // Visits the members of a part up to its last one; false as soon as a visit is. A visit tells which
 // of the names it has found.
 template <class Visit>
-bool eachMember(std::u16string_view part, Visit&& visit) {
+bool eachPiece(std::u16string_view part, Visit&& visit) {
     uint32_t found = PieceNames::Piece;
     for (uint32_t index = 0; found == PieceNames::Piece; ++index)
         if (!visit(PieceNames(part, index), found))
@@ -110,9 +120,13 @@ bool opcArchive::partCopy(opcArchive& source, std::u16string_view sourcePart,
     return to->close();
 }
 
+void opcArchive::eachPart(const Visit& visit) {
+    eachMember([&visit](std::string_view member) { visit(partOf(member)); });
+}
+
 bool opcArchive::partSize(std::u16string_view part, uint64_t& compressed, uint64_t& uncompressed) {
     compressed = uncompressed = 0;
-    return eachMember(part, [&](Names names, uint32_t& found) {
+    return eachPiece(part, [&](Names names, uint32_t& found) {
         uint64_t pieceCompressed = 0, pieceUncompressed = 0;
         const bool there = memberFind(names, found, pieceCompressed, pieceUncompressed);
         compressed += pieceCompressed;
@@ -396,6 +410,11 @@ cmnRef<cmnStream> opcArchiveZip::memberOpen(Names names, uint32_t mode, uint32_t
                            names.size());
     opcZipMember* member = find(names, index, limit);
     return member ? reader_->memberOpen(*member, mode & opcOpenRandom) : nullptr;
+}
+
+void opcArchiveZip::eachMember(const Visit& visit) {
+    if (reader_)
+        reader_->eachMember(visit);
 }
 
 void opcArchiveZip::limitMemory(size_t bytes) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -47,6 +48,10 @@ class opcArchive : public cmnHeapObject {
     // Copies a part of the source archive into this one.
     bool partCopy(opcArchive& source, std::u16string_view sourcePart, std::u16string_view part,
                   bool compress);
+    // Visits the name of every part, without a leading "/"; of one in pieces, once for each. An
+    // archive that is still arriving is read to its end.
+    using Visit = std::function<void(std::string_view part)>;
+    void eachPart(const Visit& visit);
     // Sums over all pieces; false when the part or a piece is missing.
     bool partSize(std::u16string_view part, uint64_t& compressed, uint64_t& uncompressed);
 
@@ -73,6 +78,7 @@ class opcArchive : public cmnHeapObject {
                             uint64_t& uncompressed) = 0;
     virtual cmnRef<cmnStream> memberOpen(Names names, uint32_t mode, uint32_t& index,
                                          uint32_t limit) = 0;
+    virtual void eachMember(const Visit& visit) = 0;
     virtual cmnRef<cmnStream> memberCreate(std::u16string_view name, bool compress) = 0;
     virtual bool memberCopy(opcArchive& source, std::u16string_view sourceName,
                             std::u16string_view name, bool compress) = 0;
@@ -140,6 +146,7 @@ class opcArchiveZip : public opcArchive {
                     uint64_t& uncompressed) override;
     cmnRef<cmnStream> memberOpen(Names names, uint32_t mode, uint32_t& index,
                                  uint32_t limit) override;
+    void eachMember(const Visit& visit) override;
     cmnRef<cmnStream> memberCreate(std::u16string_view name, bool compress) override;
     bool memberCopy(opcArchive& source, std::u16string_view sourceName, std::u16string_view name,
                     bool compress) override;

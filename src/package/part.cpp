@@ -159,6 +159,18 @@ cmnString opcPart::relationshipsUri() const {
     return uri;
 }
 
+cmnString opcPart::relationshipsSource(std::u16string_view uri) {
+    constexpr std::u16string_view folder = u"/_rels/", ending = u".rels";
+    const size_t split = uri.rfind(u'/') + 1;
+    if (split < folder.size() || uri.size() - split < ending.size() ||
+        !cmnEqualNoCase(uri.substr(split - folder.size(), folder.size()), folder) ||
+        !cmnEqualNoCase(uri.substr(uri.size() - ending.size()), ending))
+        return {};
+    cmnString source(uri.substr(0, split - folder.size() + 1));
+    source.append(uri.substr(split, uri.size() - split - ending.size()));
+    return source;
+}
+
 // --- the part ---
 
 opcPart::opcPart(const char16_t* name, uint32_t kind, opcPackage* package)

@@ -115,6 +115,8 @@ class opcPart : public cmnHeapObject {
 
     // "/a/b.xml" has its relationships in "/a/_rels/b.xml.rels".
     cmnString relationshipsUri() const;
+    // The way back; empty when no part has its relationships under this name.
+    static cmnString relationshipsSource(std::u16string_view uri);
     // Writes the relationships part. A related part that names no relationship type fails it.
     bool relationshipsWrite(opcPackage& output);
 

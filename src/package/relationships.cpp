@@ -7,7 +7,8 @@ struct opcRelationshipSchema {
         field = cmnString(value);
     }
 
-    static void id(const xmlReader& reader, std::u16string_view value, cmnString&, void* context) {
+    static void id(const xmlReader& reader, std::u16string_view value, cmnString& field,
+                   void* context) {
         static constexpr char location[] = "opcPart::ParseRelationID";
         for (const char16_t c : value) {
             const char16_t lower = cmnLower(c);
@@ -21,6 +22,7 @@ struct opcRelationshipSchema {
             cmnErrorLog::Add(5, 1, cmnRecordAndThrow, location,
                              "%ls[%u]: Duplicate relationship Ids are not allowed; id: %ls",
                              reader.name(), reader.line(), value);
+        field = cmnString(value);
     }
 
     static void target(const xmlReader& reader, std::u16string_view value, opcRelationship& field,
@@ -28,6 +30,7 @@ struct opcRelationshipSchema {
         static constexpr char location[] = "opcPart::ParseRelationPartUri";
         const opcPart& source = static_cast<opcRelationshipReader*>(context)->source_;
         try {
+            field.uri = cmnString(value);
             field.target = source.resolvePartUri(value);
         } catch (const cmnException&) {
             cmnErrorLog::Add(0, 2, cmnRecordAndThrow, location,
@@ -90,6 +93,7 @@ uint32_t opcRelationshipReader::beginElement(const xmlName_t& name, xmlDeclarati
     if (!schema.parse(xml_, attributes, &record, nullptr, this))
         return xmlFail;
     record.relationship.type = std::move(record.type);
+    record.relationship.id = std::move(record.id);
     return relationship(record.relationship);
 }
 

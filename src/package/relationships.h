@@ -13,7 +13,9 @@
 
 // One "Relationship" element.
 struct opcRelationship {
+    cmnString id;
     cmnString type;
+    cmnString uri;                   // the target's, as it is written
     cmnString target;                // absolute part name
     uint32_t kind = opcKindUnknown;  // the target's, by its content type
 };

@@ -250,6 +250,12 @@ opcZipMember* opcZip::memberFind(Names names, uint32_t& index, uint32_t limit) {
     return nullptr;
 }
 
+void opcZip::eachMember(const std::function<void(std::string_view name)>& visit) {
+    while (!complete_)
+        walk();
+    members_->forEach([&visit](const opcZipMember& member) { visit(member.name); });
+}
+
 zipDataRef opcZip::memberData(opcZipMember& member) {
     if (member.data)
         return member.data;

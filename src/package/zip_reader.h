@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -43,6 +44,8 @@ class opcZip : public cmnHeapObject {
     // The first of several alternative names that is there, or null; names are compared without
     // regard to ASCII case. Reads on by at most `limit` members in search of it.
     opcZipMember* memberFind(Names names, uint32_t& index, uint32_t limit);
+    // Visits every member's name, for which an archive that is still arriving is read to its end.
+    void eachMember(const std::function<void(std::string_view name)>& visit);
     // The member's data, decoded. With `random` the stream is good at seeking, as long as the
     // archive's budget for decoded data lasts.
     cmnRef<cmnStream> memberOpen(opcZipMember& member, bool random);

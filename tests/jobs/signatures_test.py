@@ -5,11 +5,15 @@ import re
 import unittest
 
 import harness
+import tickets
+import xps
 from archives import archive_of, members_of, replaced
 from harness import Document, Job, rectangle, ticket
 from signing import DSIG, EXCLUSIVE, PACKAGE, TYPES, WITH_COMMENTS, key, policy, sign, xmlsec
 
 XPS = "http://schemas.microsoft.com/xps/2005/06"
+COMPATIBILITY = "http://schemas.openxmlformats.org/markup-compatibility/2006"
+SANS = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
 PAGE = "Documents/1/Pages/1.fpage"
 JOB_RELATIONSHIPS = "_rels/job.fdseq.rels"
 SIGNATURE = "signatures/1.psdsxs"
@@ -155,7 +159,7 @@ class Signatures(unittest.TestCase):
             (without(SIGNATURE), "Could not open signature part"),
             (replaced(self.signed, TYPES, b"xmlsignature+xml", b"other"),
              "Invalid content type for DigitalSignature"),
-            (hidden, "Signature could not be validated"),
+            (hidden, "Digest mismatch on referenced part"),
         ]:
             with self.subTest(event):
                 self.refused(members, event)
@@ -195,10 +199,10 @@ class Signatures(unittest.TestCase):
     def test_no_relationship_of_a_signed_type_can_be_added(self):
         members = sign(package(), by_type=True)
         kind = f"{XPS}/required-resource"
-        for spelled, event in (kind, "Digest mismatch"), (kind.upper(), "could not be validated"):
+        for spelled in kind, kind.upper():
             added = f'<Relationship Id="A" Type="{spelled}" Target="/0.dict"/></Relationships>'
             self.refused(replaced(members, "Documents/1/Pages/_rels/1.fpage.rels",
-                                  b"</Relationships>", added.encode()), event)
+                                  b"</Relationships>", added.encode()), "Digest mismatch")
 
     def test_the_other_policies_print(self):
         self.printed(package())  # without any signature
@@ -220,6 +224,100 @@ class Signatures(unittest.TestCase):
         ).encode())
         job = Job(archive_of(sign(members)))
         self.assertEqual((job.status, job.errors, len(job.sides)), (0, "", 3))
+
+    def test_elements_of_a_signature_may_have_ids(self):
+        text = self.signed[SIGNATURE].decode()
+        for name in ("SignedInfo", "SignatureValue", "KeyInfo", "Manifest", "SignatureProperties"):
+            text = text.replace(f"<{name}>", f'<{name} Id="{name}">')
+        self.assertEqual(text.count(" Id="), 8)
+        self.printed({**self.signed, SIGNATURE: xmlsec(text, key(), {}).encode()})
+
+    def test_no_value_is_collected_without_limit(self):
+        value = b"<SignatureValue>" + b"A" * 1_500_000
+        self.refused(self.changed(b"<SignatureValue>", value), "Signature could not be validated")
+
+
+def alternative(branch, fallback, prefix="v"):
+    """What is printed of the two depends on the namespace of the prefix, which only a value uses."""
+    return (
+        f'<mc:AlternateContent xmlns:mc="{COMPATIBILITY}" xmlns:{prefix}="urn:newer">'
+        f'<mc:Choice Requires="{prefix}">{branch}</mc:Choice><mc:Fallback>{fallback}</mc:Fallback>'
+        "</mc:AlternateContent>"
+    )
+
+
+class ChangesThatKeepTheDigests(unittest.TestCase):
+    """What a signed part prints depends on the digested bytes alone. So each change that keeps all
+    digests either keeps the bitmaps or is refused."""
+
+    @classmethod
+    def setUpClass(cls):
+        document = Document()
+        document.ticket = tickets.ticket(policy("PrintOnlyValidSignatures"), tickets.n_up(2))
+        page = document.page(96, 96)
+        font = document.font(SANS, "Pay 1\uFFFD")
+        page.text(font, 20, 8, 30, "Pay 1 1")
+        page.text(font, 20, 8, 60, "\uFFFD")
+        page.add(alternative(rectangle(50, 70, 90, 90, "#00FF00"), rectangle(50, 70, 90, 90)))
+        cls.package = members_of(document)
+        cls.as_xml = [name for name in cls.package
+                      if name.endswith((".fdseq", ".fdoc", ".fpage", ".xml"))]
+        other = Document().page(96, 96)
+        other.add(rectangle(0, 0, 96, 96))
+        cls.other_page = other.markup().encode()
+
+    def changes(self):
+        """What is changed, the members before and after it, and the event of a refusal, if any."""
+        signed = sign(self.package, as_xml=self.as_xml)
+
+        def change(what, part, old, new, event="", members=signed):
+            return what, members, replaced(members, part, old, new), event
+
+        yield change("a blank to a tab", PAGE, b"1 1", b"1\t1")
+        yield change("a blank to a line end", PAGE, b"1 1", b"1\r\n1")
+        yield change("a character to half a pair", PAGE, "\uFFFD".encode(), b"&#xD800;",
+                     "could not be validated")
+
+        # Two prefixes for one namespace, unless its tab is not a blank.
+        [genuine] = re.findall(b"<Relationship .*?/>", self.package["_rels/.rels"])
+        spaces = (f'xmlns:mc="{COMPATIBILITY}" xmlns:p="urn:a b" xmlns:q="urn:a\tb" '
+                  'mc:Ignorable="p q" mc:ProcessContent=').encode()
+        hidden = (b'<q:x %s"p:x q:y">%s</q:x><q:x %s"p:y">%s</q:x>' %
+                  (spaces, genuine, spaces, genuine.replace(b"/job.", b"/other.")))
+        yield ("the start part", signed, {
+            **replaced(signed, "_rels/.rels", genuine, hidden),
+            "other.fdseq": self.package["job.fdseq"].replace(b"1.fdoc", b"2.fdoc"),
+            "Documents/1/2.fdoc": self.package["Documents/1/1.fdoc"].replace(b"1.fp", b"2.fp"),
+            "Documents/1/Pages/2.fpage": self.other_page,
+        }, "")
+
+        exclusive = sign(self.package, form=EXCLUSIVE, as_xml=self.as_xml)
+        yield change("a prefix that only a value uses", PAGE, b"urn:newer", XPS.encode(),
+                     f"Digest mismatch on referenced part; uri: /{PAGE}", exclusive)
+
+        beside = sign(self.package, beside=[PAGE])
+        yield change("a part that SignedInfo refers to", PAGE, b"Pay 1 1", b"Pay 111",
+                     "referred to outside of the Manifest", beside)
+
+        for name in "%31.fpage", "1.fpage.":
+            other = f"Documents/1/Pages/{name}"
+            members = sign(replaced(self.package, "Documents/1/1.fdoc", PAGE.encode(),
+                                    other.encode()))
+            kind = f'<Override PartName="/{other}" ContentType="{xps.TYPES["fpage"]}"/></Types>'
+            yield (f"a page called {name}", members, {
+                **replaced(members, TYPES, b"</Types>", kind.encode()), other: self.other_page,
+            }, f"takes the name of a signed one; uri: /{other}")
+
+    def test_they_keep_the_bitmaps_or_are_refused(self):
+        for what, original, changed, event in self.changes():
+            with self.subTest(what):
+                before, after = Job(archive_of(original)), Job(archive_of(changed))
+                if event:
+                    self.assertEqual((after.status, after.sides), (1, []))
+                    self.assertIn(event, after.errors)
+                else:
+                    self.assertEqual((before.status, after.status, after.errors), (0, 0, ""))
+                    self.assertTrue(before.sides == after.sides)
 
 
 if __name__ == "__main__":

@@ -19,7 +19,7 @@ PACKAGE = "http://schemas.openxmlformats.org/package/2006/"
 C14N = "http://www.w3.org/TR/2001/REC-xml-c14n-20010315"
 WITH_COMMENTS = C14N + "#WithComments"
 EXCLUSIVE = "http://www.w3.org/2001/10/xml-exc-c14n#WithComments"
-KEY_INFO = "<KeyInfo><KeyValue/><X509Data/></KeyInfo>"
+KEYS = "<KeyValue/><X509Data/></KeyInfo>"
 
 TYPES = "[Content_Types].xml"
 ORIGIN = "signatures/origin.psdsor"
@@ -96,16 +96,16 @@ def selection(attribute, element, values):
     return "".join(f'<opc:{element} {attribute}="{value}"/>' for value in values)
 
 
-def template(manifest, signer, form, key_info):
+def template(manifest, more, signer, form, key_info):
     transform = f'<Transform Algorithm="{form}"/>' if form != C14N else ""
     return f"""<?xml version="1.0" encoding="UTF-8"?>
 <Signature xmlns="{DSIG}" xmlns:opc="{PACKAGE}digital-signature" Id="signature">
 <SignedInfo><!-- in SignedInfo -->
 <CanonicalizationMethod Algorithm="{form}"/>
 <SignatureMethod Algorithm="{DSIG}{signer.kind}-sha1"/>
-{reference(f'URI="#idPackageObject" Type="{DSIG}Object"', transform)}</SignedInfo>
+{reference(f'URI="#idPackageObject" Type="{DSIG}Object"', transform)}{more}</SignedInfo>
 <SignatureValue/>
-{KEY_INFO if key_info else ""}
+{"<KeyInfo>" + KEYS if key_info else ""}
 <Object Id="idPackageObject"><!-- in the object --><?instruction?>
 <Manifest>
 {manifest}</Manifest>
@@ -121,7 +121,7 @@ def xmlsec(text, signer, parts):
     """Fills the template in. `parts` has the bytes for each URI of the manifest; without any, the
     manifest stays as it is."""
     # A public key from an earlier signing would be taken for the key to sign with.
-    text = re.sub("<KeyInfo>.*</KeyInfo>", KEY_INFO, text, flags=re.S)
+    text = re.sub("(<KeyInfo.*?>).*</KeyInfo>", rf"\1{KEYS}", text, flags=re.S)
     with tempfile.TemporaryDirectory() as name:
         files = dict(template=text.encode(), key=signer.private.encode(), cert=signer.pem.encode())
         options = [] if parts else ["--ignore-manifests"]
@@ -133,17 +133,20 @@ def xmlsec(text, signer, parts):
         return run(name, "xmlsec1", "--sign", "--privkey-pem", "key,cert", *options, "template")
 
 
-def sign(members, signer=None, name="1", form=C14N, key_info=True, by_type=False, as_xml=()):
+def sign(members, signer=None, name="1", form=C14N, key_info=True, by_type=False, as_xml=(),
+         beside=()):
     """The members with one signature more, "signatures/NAME.psdsxs", over all parts but those of
     signatures. Relationships are chosen by their Ids, or `by_type`. The parts named in `as_xml` are
-    signed in the canonical `form`, the others byte for byte. Without `key_info` the certificate is
-    a part, "signatures/NAME.cer"."""
+    signed in the canonical `form`, the others byte for byte. (For parts EXCLUSIVE is another name
+    of WITH_COMMENTS.) SignedInfo itself refers to the parts `beside` the manifest. Without
+    `key_info` the certificate is a part, "signatures/NAME.cer"."""
     signer = signer or key()
-    manifest, parts, groups = "", {}, {}
+    manifest, more, parts, groups = "", "", {}, {}
     for part, data in members.items():
         if part == TYPES or part.startswith("signatures/"):
             continue
-        transforms = f'<Transform Algorithm="{form}"/>' if part in as_xml else ""
+        inclusive = WITH_COMMENTS if form == EXCLUSIVE else form
+        transforms = f'<Transform Algorithm="{inclusive}"/>' if part in as_xml else ""
         if part.endswith(".rels"):
             chosen = [r for r in ElementTree.fromstring(data) if "signature" not in r.get("Type")]
             ids = selection("SourceId", "RelationshipReference", [r.get("Id") for r in chosen])
@@ -155,14 +158,19 @@ def sign(members, signer=None, name="1", form=C14N, key_info=True, by_type=False
             groups[part] = selection("SourceType", "RelationshipsGroupReference", types)
         uri = f"/{part}?ContentType={content_type(members, part)}"
         parts[uri] = data
-        manifest += reference(f'URI="{uri}"', transforms)
-    text = xmlsec(template(manifest, signer, form, key_info), signer, parts)
+        if part in beside:
+            more += reference(f'URI="{uri}"', transforms)
+        else:
+            manifest += reference(f'URI="{uri}"', transforms)
+    text = xmlsec(template(manifest, more, signer, form, key_info), signer, parts)
     if by_type:
         # The tool knows Ids only; the same relationships have the same digests either way.
         each = iter(groups.values())
         text = re.sub(r'(?<=RelationshipTransform").*?(?=<Transform )',
                       lambda _: f">{next(each)}</Transform>", text)
         text = xmlsec(text, signer, {})
+    if form == EXCLUSIVE:
+        text = xmlsec(text.replace(WITH_COMMENTS, form), signer, {})
 
     if ORIGIN not in members:
         members = replaced(members, TYPES, b"</Types>", f"{SIGNATURE_TYPES}</Types>".encode())

@@ -157,7 +157,9 @@ void dsTransformC14n::putName(std::u16string_view prefix, std::u16string_view lo
 
 void dsTransformC14n::put(std::u16string_view text, Escape escape) {
     for (const char16_t *at = text.data(), *end = at + text.size(); at < end;) {
+        const char16_t unit = *at;
         const char32_t c = platformDecodeCharacter(at, end);
+        malformed_ |= c == 0xFFFD && unit != c;
         if (const char* reference =
                 escape == Escape::Nothing ? nullptr : referenceFor(c, escape == Escape::Value))
             pending_ += reference;
@@ -182,7 +184,7 @@ uint32_t dsTransformC14n::pass() {
     constexpr size_t enough = 4096;
     if (pending_.size() < enough && !isOutside())
         return xmlContinue;
-    const bool written = output_.writeAll(pending_.data(), pending_.size());
+    const bool written = !malformed_ && output_.writeAll(pending_.data(), pending_.size());
     pending_.clear();
     return written ? xmlContinue : xmlFail;
 }

@@ -22,7 +22,7 @@ struct dsCanonicalForm {
 // Writes a document, or one of its elements, as canonical XML: the one text that all spellings of
 // the same content have in common. It consumes a reader with the flag xmlExact. When the outermost
 // element has ended, and after each construct behind it, all is in the output. Fails without an
-// event when the output does.
+// event when the output does, and for half a surrogate pair, which has no canonical form.
 class dsTransformC14n final : public xmlConsumer {
   public:
     // Output and table, which is that of the reader, must outlive it.
@@ -55,6 +55,7 @@ class dsTransformC14n final : public xmlConsumer {
     dsCanonicalForm form_;
     xmlNamespaceHash declared_;  // in the output; a scope for each open element
     bool rootSeen_ = false;
+    bool malformed_ = false;
     std::basic_string<char, std::char_traits<char>, cmnAllocator<char>> pending_;  // UTF-8
     // For sorting; kept to be reused.
     std::vector<xmlBinding, cmnAllocator<xmlBinding>> bindings_;

@@ -54,5 +54,7 @@ dsResult dsOrigin::validate() {
         if (const dsResult result = static_cast<dsSignature*>(part)->validate(references);
             result != dsValid)
             return result;
-    return dsValid;
+    const bool distinct = cmnAttempt(
+        "dsOrigin::validate", [&] { return references.hasDistinctNames(package()->archive); });
+    return distinct ? dsValid : dsNotValidated;
 }

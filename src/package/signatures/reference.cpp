@@ -1,10 +1,11 @@
 #include "package/signatures/reference.h"
 
 #include <algorithm>
+#include <charconv>
+#include <set>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
-#include "package/markup_compatibility.h"
 #include "package/package.h"
 
 namespace {
@@ -48,16 +49,44 @@ cmnRef<cmnStream> openPart(const opcPart& signature, std::u16string_view part, u
                                                   none.size() * sizeof(char16_t)));
 }
 
-bool transform(const opcPart& signature, std::u16string_view part, cmnStream* source,
+std::string lower(std::string_view name) {
+    std::string text(name);
+    std::ranges::transform(text, text.begin(), [](char c) { return cmnLower(c); });
+    return text;
+}
+
+// The same for all names that mean one part: their characters may be encoded, and dots end their
+// folders.
+std::string meaningOf(std::string_view name) {
+    std::string meaning;
+    const auto endSegment = [&meaning] { meaning.resize(meaning.find_last_not_of('.') + 1); };
+    for (const char *at = name.data(), *const end = at + name.size(); at < end; ++at) {
+        char c = *at;
+        uint8_t byte = 0;
+        if (c == '%' && end - at > 2 && std::from_chars(at + 1, at + 3, byte, 16).ptr == at + 3) {
+            c = static_cast<char>(byte);
+            at += 2;
+        }
+        if (c == '/')
+            endSegment();
+        meaning += c;
+    }
+    endSegment();
+    return lower(meaning);
+}
+
+// Writes what the signature covers of a part that is read as XML.
+bool transform(opcPackage& package, std::u16string_view name, uint32_t kind, cmnStream* part,
                const dsReference& reference, cmnStream& output) {
-    xmlNamespaceTbl& table = signature.package()->namespaces;
-    xmlReader reader(part, source, table, xmlExact);
-    dsTransformC14n canonical(output, table, *reference.form);
+    dsTransformC14n canonical(output, package.namespaces, *reference.form);
     if (!reference.selection)
-        return reader.parse(canonical) == xmlParseDone;
-    dsTransformRelations relations(*reference.selection, canonical);
-    opcMarkup filter(signature, {xmlNsRelationships, xmlNsCompatibility}, relations);
-    return reader.parse(filter) == xmlParseDone;
+        return xmlReader(name, part, package.namespaces, xmlExact).parse(canonical) == xmlParseDone;
+    // Of any other part it would leave nothing.
+    const cmnString sourceName = opcPart::relationshipsSource(name);
+    if (kind != opcKindRelationships || sourceName.empty())
+        return false;
+    const opcPart source(sourceName.c_str(), opcKindUnknown, &package);
+    return dsTransformRelations(source, part, *reference.selection).run(canonical);
 }
 
 }  // namespace
@@ -82,7 +111,7 @@ dsResult dsReferenceValidator::validateReference(const opcPart& signature,
 std::optional<dsDigest> dsReferenceValidator::digestOf(const opcPart& signature,
                                                        std::u16string_view part, uint32_t kind,
                                                        const dsReference& reference) {
-    Known& known = parts_[platformNarrow(opcFolded(part))];
+    Known& known = parts_[lower(platformNarrow(part.substr(part.starts_with(u'/'))))];
     if (!reference.form && known.plain)
         return known.plain;
 
@@ -100,7 +129,22 @@ std::optional<dsDigest> dsReferenceValidator::digestOf(const opcPart& signature,
             return {};
         reread_ += size;
     }
-    if (!transform(signature, part, source.get(), reference, sha1))
+    if (!transform(*signature.package(), part, kind, source.get(), reference, sha1))
         return {};
     return sha1.digest();
+}
+
+bool dsReferenceValidator::hasDistinctNames(opcArchive& archive) const {
+    std::set<std::string> meanings;
+    for (const auto& [name, known] : parts_)
+        meanings.insert(meaningOf(name));
+    bool distinct = true;
+    const auto check = [&](std::string_view part) {
+        if (meanings.contains(meaningOf(part)) && !parts_.contains(lower(part)))
+            distinct =
+                cmnFail(5, 3, location, "Part takes the name of a signed one; uri: /%s", part);
+    };
+    if (!parts_.empty())
+        archive.eachPart(check);
+    return distinct;
 }

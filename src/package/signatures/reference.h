@@ -12,6 +12,7 @@
 #include "package/signatures/relationships_transform.h"
 #include "package/signatures/result.h"
 
+class opcArchive;
 class opcPart;
 
 // What a signature's manifest says about one part.
@@ -30,6 +31,9 @@ class dsReferenceValidator {
     // Valid, or invalid after an event. What keeps the comparison from being made is thrown after
     // an event, or answered as not validated.
     dsResult validateReference(const opcPart& signature, const dsReference& reference);
+    // After all of them: whether no other part of the package has a name that means the same as a
+    // signed one's, and could be printed in its place. False after an event.
+    bool hasDistinctNames(opcArchive& archive) const;
 
   private:
     struct Known {
@@ -40,6 +44,6 @@ class dsReferenceValidator {
     std::optional<dsDigest> digestOf(const opcPart& signature, std::u16string_view part,
                                      uint32_t kind, const dsReference& reference);
 
-    std::map<std::string, Known> parts_;  // by name as the archive has it, in lower case
-    uint64_t reread_ = 0;                 // bytes
+    std::map<std::string, Known, std::less<>> parts_;  // by name in the archive, in lower case
+    uint64_t reread_ = 0;                              // bytes
 };

@@ -1,42 +1,34 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <map>
 #include <set>
 #include <string>
 
-#include "foundation/xml_reader.h"
+#include "package/relationships.h"
 
 class dsTransformC14n;
 
 // The relationships that a signature covers: those with one of the Ids or one of the types.
 struct dsSelection {
     std::set<std::u16string, std::less<>> ids;
-    std::set<std::u16string, std::less<>> types;
+    std::set<std::u16string, std::less<>> types;  // in lower case
 };
 
 // Reduces a relationships part to what a signature covers, so that other relationships may come and
-// go: the selected ones in the order of their Ids, each with its TargetMode, without prefixes, text
-// and comments. Stands behind an opcMarkup. Fails without an event for a part that holds anything
-// but "Relationship" elements with an Id, and for one that leaves out a relationship whose type
-// differs from a selected one only in letter case.
-class dsTransformRelations final : public xmlConsumer {
+// go. It has the one reader of relationships, so that what is digested is what everybody else sees.
+class dsTransformRelations final : public opcRelationshipReader {
   public:
-    // Both must outlive it.
-    dsTransformRelations(const dsSelection& selection, dsTransformC14n& output);
+    // `part` holds the relationships of `source`. All must outlive it.
+    dsTransformRelations(const opcPart& source, cmnStream* part, const dsSelection& selection);
 
-    uint32_t beginElement(const xmlName_t& name, xmlDeclarations, const xmlAttributes& attributes,
-                          void*) override;
-    uint32_t endElement(const xmlName_t& name, void*) override;
+    // Reads the part, and writes the selected relationships in the order of their Ids. False when
+    // reading or writing fails.
+    bool run(dsTransformC14n& output);
 
   private:
-    uint32_t select(const xmlAttributes& attributes);
-    uint32_t startTag(const xmlName_t& name, const xmlAttributes& attributes);
+    uint32_t relationship(const opcRelationship& found) override;
 
     const dsSelection& selection_;
-    dsTransformC14n& output_;
-    std::set<std::u16string> foldedTypes_;  // the selected ones in lower case
-    uint32_t depth_ = 0;
-    std::multimap<std::u16string, xmlAttributes> selected_;  // by Id
+    std::map<std::u16string, opcRelationship> selected_;  // by Id
 };

@@ -1,3 +1,6 @@
+// What a signed part prints depends on the digested bytes and on nothing else; what a signer
+// vouches for and is not checked here makes the signature "not validated".
+//
 // A signature is a chain of digests. The signer's key signs SignedInfo, which holds the digest of
 // the package Object, whose Manifest holds the digests of the parts. SignedInfo itself says in
 // which canonical form it is to be digested, so the part is read twice: up to there, and then

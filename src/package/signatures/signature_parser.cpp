@@ -190,7 +190,7 @@ void dsSignature::ParseSignedInfo::readAttributes(Element element, const xmlName
         return *form;
     };
     if (element == SignedInfo) {
-        allowOnly({}, name, attributes);
+        allowOnly({u"Id"}, name, attributes);
     } else if (element == Reference) {
         allowOnly({u"Type", u"URI", u"Id"}, name, attributes);
     } else if (element == CanonicalizationMethod) {
@@ -284,12 +284,14 @@ void dsSignature::ParseSignature::readAttributes(Element element, const xmlName_
         case DigestMethod:
             return readMethod(element, name, attributes);
         case Reference:
-            isObjectReference_ = refersToObject(attributes);
-            if (!inObject())
-                return;
             reference_.uri =
                 cmnString(valueOf(u"URI", attributes, 5,
                                   "%ls[%u]: Reference element is missing required URI attribute"));
+            isObjectReference_ = refersToObject(attributes);
+            if (!inObject())
+                return require(reference_.uri.view().starts_with(u'#'), 5,
+                               "%ls[%u]: Part is referred to outside of the Manifest; uri: %ls",
+                               xmlExcerpt(reference_.uri));
             return allowOnly({u"URI", u"Type", u"Id"}, name, attributes);
         case Transform:
             return inObject() ? readTransform(attributes) : void();
@@ -301,6 +303,12 @@ void dsSignature::ParseSignature::readAttributes(Element element, const xmlName_
                 u"Target", attributes, 5,
                 "%ls[%u]: SignatureProperty (idSignatureTime) missing required Target attribute");
             return allowOnly({u"Id", u"Target"}, name, attributes);
+        case SignedInfo:
+        case SignatureValue:
+        case KeyInfo:
+        case Manifest:
+        case SignatureProperties:
+            return allowOnly({u"Id"}, name, attributes);  // by which nothing is looked up
         case CanonicalizationMethod:
         case Object:
         case Skipped:
@@ -328,7 +336,8 @@ void dsSignature::ParseSignature::readMethod(Element element, const xmlName_t& n
     method_ = isDsa ? dsSignatureMethod::DsaSha1 : dsSignatureMethod::RsaSha1;
 }
 
-// Of a reference in the manifest.
+// Of a reference in the manifest. The identifier of the exclusive form stands for the other one: a
+// part's values use prefixes, too, whose declarations the exclusive form leaves out.
 void dsSignature::ParseSignature::readTransform(const xmlAttributes& attributes) {
     const std::u16string_view algorithm =
         valueOf(u"Algorithm", attributes, 2,
@@ -342,9 +351,10 @@ void dsSignature::ParseSignature::readTransform(const xmlAttributes& attributes)
             reference_.selection.emplace();
         return;
     }
-    const std::optional<dsCanonicalForm> form = dsCanonicalForm::of(algorithm);
+    std::optional<dsCanonicalForm> form = dsCanonicalForm::of(algorithm);
     require(form.has_value(), 5, "%ls[%u]: Unrecognized transformation algorithm; uri: %ls",
             xmlExcerpt(algorithm));
+    form->exclusive = false;
     formsDiffer_ |= reference_.form && reference_.form->withComments != form->withComments;
     reference_.form = form;
 }
@@ -360,7 +370,10 @@ void dsSignature::ParseSignature::readSelection(Element element, const xmlName_t
                 byType ? "RelationshipsGroupReference element missing required SourceType attribute"
                        : "RelationshipReference element missing required Target attribute");
     allowOnly({key}, name, attributes);
-    (byType ? reference_.selection->types : reference_.selection->ids).emplace(value);
+    if (byType)
+        reference_.selection->types.insert(opcFolded(value));
+    else
+        reference_.selection->ids.emplace(value);
 }
 
 // A child of the root is digested as if it declared the root's namespaces itself.
@@ -379,9 +392,13 @@ uint32_t dsSignature::ParseSignature::startDigest(Digested& digested, const xmlN
 
 uint32_t dsSignature::ParseSignature::elementData(std::u16string_view text, void*) {
     if (isOneOf(current(), {SignatureValue, X509Certificate, DigestValue}))
-        for (const char16_t c : text)
-            if (!cmnIsSpace(c))
-                base64_.appendChar(c);
+        for (const char16_t c : text) {
+            if (cmnIsSpace(c))
+                continue;
+            if (base64_.size() / 4 * 3 > longestCertificate)
+                return xmlFail;
+            base64_.appendChar(c);
+        }
     return digesting_ ? digesting_->canonical.elementData(text, nullptr) : xmlContinue;
 }
 
