@@ -228,10 +228,11 @@ class Sheets(SheetsTest):
                  cover("Back", "PrintFront", media(2))], "1/-@1 2/-@3 2/- 3/-@2"),
         ])
 
-    def test_a_lone_side_gets_its_back_when_the_stack_is_turned_by_hand(self):
+    def test_a_lone_side_gets_its_back_only_where_a_stack_is_turned_by_hand(self):
         entries = [duplex(), interleaves("DuplicateInterleaves", media(3))]
         lone, by_hand = 0x100000, 0x200  # IMO_CAPS_BIT20, IMO_CAPS_MANUAL_DUPLEX
-        self.check([(1, entries, "1@3 1")], f"answer.CAPS={lone}")
+        for order in ("", ";answer.OPTIONS=0x10"):  # IMO_OPTION_SIDE_ORDER
+            self.check([(1, [duplex()], "1"), (1, entries, "1@3 1")], f"answer.CAPS={lone}{order}")
         sheets = self.paper(numbered(1, *entries), f"answer.CAPS={lone | by_hand}", ())
         self.assertEqual(list(map(str, sheets)), ["1/-@3", "1/-"])
 

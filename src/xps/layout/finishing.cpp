@@ -78,12 +78,13 @@ bool xpsLayoutSideRanges::sheet(xpsSheet sheet) {
         sheet.back.reset();
     if (!document_.duplex || (sheet.front && sheet.back && !pairing_.isOpen()))
         return passReady(std::move(sheet));
-    for (cmnRef<xpsPage>* side : {&sheet.front, &sheet.back}) {
-        cmnRef<ptTicket> ticket = *side ? ticketOf(**side) : nullptr;
-        if (*side && !passReady(pairing_.add(std::move(*side), std::move(ticket))))
-            return false;
-    }
-    return true;
+    const auto place = [this](cmnRef<xpsPage> side) {
+        if (!side)
+            return true;
+        cmnRef<ptTicket> ticket = ticketOf(*side);
+        return passReady(pairing_.add(std::move(side), std::move(ticket)));
+    };
+    return place(std::move(sheet.front)) && place(std::move(sheet.back));
 }
 
 bool xpsLayoutSideRanges::flush() {
