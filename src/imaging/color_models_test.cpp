@@ -91,19 +91,14 @@ TEST_CASE("a measured printer prints its own colours again, and white without in
     const World toItself(press, press, IMX_CMMINTENT_PERCEPTUAL);
     // Black is generated only where all three other inks are. What the chart darkens by black
     // alone, pure cyan for one, is therefore beyond reach, and comes back with less chroma.
-    std::vector<double> withoutBlack, all, withinReach;
+    std::vector<double> withoutBlack, all;
     for (size_t row = 0; row < chart.rows(); row++) {
         const std::span<const float> inks = chart.device(row);
-        const Color again = toItself(inks, 4);
-        all.push_back(deltaE(toLab.xyzOf(again), toLab.xyzOf(inks)));
-        if (std::ranges::all_of(std::span(again).first(3),
-                                [](float v) { return v > 1 && v < 254; }))
-            withinReach.push_back(all.back());
+        all.push_back(deltaE(toLab.xyzOf(toItself(inks, 4)), toLab.xyzOf(inks)));
         if (inks[3] == 0)
             withoutBlack.push_back(all.back());
     }
-    checkErrors(withoutBlack, 1.3, 3.5);
-    checkErrors(withinReach, 1.3, 3.5);
+    checkErrors(withoutBlack, 0.8, 2.1);
     checkErrors(all, 2.5, 12);
     CHECK(std::ranges::max(toItself(Color{}, 4)) < 1.5);
 

@@ -128,8 +128,9 @@ enum class CmmCurveKind {
 
 // One curve a channel. `table` holds entry after entry, each with a value for every channel:
 // - sampled: evenly spaced function values on the scale of 0 to 255; none: the identity;
-// - parametric: the ICC parameters g, a, b, c, d, e, f as they are, 1, 3, 4, 5 or 7 of them.
-// CMM_INVALID for another kind or number of parameters, or a table that does not fit.
+// - parametric: the ICC parameters g, a, b, c, d, e, f as they are, with the meaning that their
+//   number has there; of 2 parameters b is 0, of 6 f.
+// CMM_INVALID for another kind, none or more parameters, or a table that does not fit.
 CmmStatus CmmChannelStageCreate(CmmStagePtr& stage, CmmCurveKind kind, uint32_t channels,
                                 std::span<const float> table);
 

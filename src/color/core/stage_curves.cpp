@@ -87,25 +87,24 @@ struct ParametricCurve {
     float g = 1, a = 1, b = 0, c = 0, d = 0, e = 0, f = 0;
 
     explicit ParametricCurve(std::span<const float> p) {
-        g = p[0];
+        const auto given = [&](size_t i) { return i < p.size() ? p[i] : 0.0f; };
+        g = given(0);
         if (p.size() == 1) {
             d = -INFINITY;
             return;
         }
-        a = p[1];
-        b = p[2];
+        a = given(1);
+        b = given(2);
         if (p.size() <= 4) {
             // The constant below the point where the base of the power reaches 0.
             d = a != 0.0f ? -b / a : -INFINITY;
-            e = f = p.size() == 4 ? p[3] : 0.0f;
+            e = f = given(3);
             return;
         }
-        c = p[3];
-        d = p[4];
-        if (p.size() == 7) {
-            e = p[5];
-            f = p[6];
-        }
+        c = given(3);
+        d = given(4);
+        e = given(5);
+        f = given(6);
     }
 
     ParametricInverseCurve inverse() const;
@@ -167,7 +166,7 @@ CmmStatus CmmChannelStageCreate(CmmStagePtr& stage, CmmCurveKind kind, uint32_t 
         return CMM_INVALID;
     const size_t entries = table.size() / channels;
     if (kind == CmmCurveKind::Parametric || kind == CmmCurveKind::ParametricInverse) {
-        if (entries != 1 && entries != 3 && entries != 4 && entries != 5 && entries != 7)
+        if (entries < 1 || entries > 7)
             return CMM_INVALID;
         stage = kind == CmmCurveKind::Parametric
                     ? makeCurves<ParametricCurve>(channels, table)

@@ -238,5 +238,5 @@ TEST_CASE("parametric curves follow the ICC formulas, and their inverses lead ba
         }
     }
     CmmStagePtr stage;
-    CHECK(CmmChannelStageCreate(stage, CmmCurveKind::Parametric, 1, Values{1, 2}) == CMM_INVALID);
+    CHECK(CmmChannelStageCreate(stage, CmmCurveKind::Parametric, 1, Values(8)) == CMM_INVALID);
 }

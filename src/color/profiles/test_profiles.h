@@ -82,7 +82,9 @@ inline std::vector<float> convert(const CmmWorld& world, const std::vector<float
 
 inline double largestGap(const std::vector<float>& a, const std::vector<float>& b) {
     double worst = a.size() == b.size() ? 0 : INFINITY;
-    for (size_t i = 0; i < std::min(a.size(), b.size()); i++)
-        worst = std::max(worst, double(std::abs(a[i] - b[i])));
+    for (size_t i = 0; i < std::min(a.size(), b.size()); i++) {
+        const double gap = std::abs(a[i] - b[i]);
+        worst = std::max(worst, std::isnan(gap) ? INFINITY : gap);
+    }
     return worst;
 }

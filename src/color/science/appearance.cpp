@@ -5,6 +5,7 @@
 #include "color/science/appearance.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace {
@@ -101,7 +102,7 @@ CmmCamFactors CmmCam02Conditions(const CmmCamConditions& conditions) {
     const double degree = conditions.adaptation < 0
                               ? surround.factor * (1 - std::exp((-field - 42) / 92) / 3.6)
                               : conditions.adaptation;
-    const double n = (conditions.background < 0 ? white[1] / 5 : conditions.background) / white[1];
+    const double n = (conditions.background > 0 ? conditions.background : white[1] / 5) / white[1];
     const double k4 = std::pow(1 / (5 * field + 1), 4);
 
     CmmCamFactors f;
@@ -177,9 +178,15 @@ CmmCamFactors factorsOf(const void* conditions) {
                       : kDefaultFactors;
 }
 
-CmmStagePtr makeStage(CmmStageFunction function, const CmmCamConditions& conditions) {
+CmmStatus makeStage(CmmStagePtr& stage, CmmStageFunction function,
+                    const CmmCamConditions& conditions) {
     const CmmCamFactors factors = CmmCam02Conditions(conditions);
-    return CmmParamStageCreate(function, 3, 3, &factors, sizeof factors);
+    // One direction divides by what the other multiplies with.
+    const auto all = std::bit_cast<std::array<double, sizeof factors / sizeof(double)>>(factors);
+    if (!std::ranges::all_of(all, [](double factor) { return std::isnormal(factor); }))
+        return CMM_INVALID;
+    stage = CmmParamStageCreate(function, 3, 3, &factors, sizeof factors);
+    return CMM_OK;
 }
 
 }  // namespace
@@ -194,10 +201,10 @@ void CmmCam02Inverse(const float* in, float* out, const void* conditions) {
     inverse(in, out, &factors);
 }
 
-CmmStagePtr CmmCam02ForwardCreate(const CmmCamConditions& conditions) {
-    return makeStage(forward, conditions);
+CmmStatus CmmCam02ForwardCreate(CmmStagePtr& stage, const CmmCamConditions& conditions) {
+    return makeStage(stage, forward, conditions);
 }
 
-CmmStagePtr CmmCam02InverseCreate(const CmmCamConditions& conditions) {
-    return makeStage(inverse, conditions);
+CmmStatus CmmCam02InverseCreate(CmmStagePtr& stage, const CmmCamConditions& conditions) {
+    return makeStage(stage, inverse, conditions);
 }

@@ -13,7 +13,7 @@ struct CmmCamConditions {
     float adaptingLuminance = 63.66f;      // cd/m²
     float surround = 1.0f;                 // 0.2 and more: average; above 0: dim; else dark
     float adaptation = -1.0f;  // its degree, 0 to 1; negative: it follows from the others
-    float background = -1.0f;  // Y, where white has 100; negative: a fifth of the white's
+    float background = -1.0f;  // Y, where white has 100; 0 or less: a fifth of the white's
 };
 
 // Stage functions between 'XYZ ' and 'Jab '. The parameters are a CmmCamConditions, or null for
@@ -23,6 +23,7 @@ struct CmmCamConditions {
 void CmmCam02Forward(const float* in, float* out, const void* conditions);
 void CmmCam02Inverse(const float* in, float* out, const void* conditions);
 
-// The same as stages, which work out once what follows from the conditions.
-CmmStagePtr CmmCam02ForwardCreate(const CmmCamConditions& conditions);
-CmmStagePtr CmmCam02InverseCreate(const CmmCamConditions& conditions);
+// The same as stages, which work out once what follows from the conditions. CMM_INVALID when that
+// is no finite model, as for a black white.
+CmmStatus CmmCam02ForwardCreate(CmmStagePtr& stage, const CmmCamConditions& conditions);
+CmmStatus CmmCam02InverseCreate(CmmStagePtr& stage, const CmmCamConditions& conditions);

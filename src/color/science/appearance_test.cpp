@@ -45,14 +45,16 @@ TEST_CASE("given conditions set the white, and how light a grey looks") {
     float lightness = 0;
     for (const float surround : {1.0f, 0.1f, 0.0f}) {
         const CmmCamConditions conditions{.white = d65, .surround = surround, .adaptation = 1};
-        const CmmStagePtr forward = CmmCam02ForwardCreate(conditions);
+        CmmStagePtr forward, back;
+        REQUIRE(CmmCam02ForwardCreate(forward, conditions) == CMM_OK);
+        REQUIRE(CmmCam02InverseCreate(back, conditions) == CMM_OK);
         CHECK(distance(CmmApply(*forward, d65), {255, 128, 128}) < 0.05);
         const CmmTriple jab = CmmApply(*forward, gray);
         CHECK(jab == through(CmmCam02Forward, gray, &conditions));
         CHECK(jab[0] > lightness + 5);
         lightness = jab[0];
         const CmmTriple red = CmmApply(*forward, CmmTriple{50, 30, 9});
-        CHECK(distance(CmmApply(*CmmCam02InverseCreate(conditions), red), {50, 30, 9}) < 0.01);
+        CHECK(distance(CmmApply(*back, red), {50, 30, 9}) < 0.01);
     }
     // But for their adaptation, these are the engine's own.
     const CmmCamConditions complete{.adaptation = 1};

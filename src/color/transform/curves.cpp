@@ -284,8 +284,13 @@ CmmStatus makeChannelStage(CmmStagePtr& stage, CmmCurveKind kind, const CmmCurve
         const auto y = table.values.subspan(start + table.channels, table.channels);
         ys.insert(ys.end(), y.begin(), y.end());
     }
-    return CmmChannelStageCreate(stage, ys.empty() ? CmmCurveKind::Sampled : kind, table.channels,
-                                 ys);
+    if (ys.empty())
+        kind = CmmCurveKind::Sampled;
+    if (kind == CmmCurveKind::Parametric || kind == CmmCurveKind::ParametricInverse) {
+        for (float& parameter : ys)
+            parameter /= 255;
+    }
+    return CmmChannelStageCreate(stage, kind, table.channels, ys);
 }
 
 }  // namespace

@@ -15,7 +15,8 @@ struct CmmCurvePoints {
 };
 
 // A stage with one curve a channel. Points are expected in the order of rising x. By kind:
-// - sampled and parametric: the y are the table of CmmChannelStageCreate, the x don't count;
+// - sampled and parametric: the y are the table of CmmChannelStageCreate, the x don't count.
+//   Parameters are multiplied by 255, as all values are;
 // - Bezier: smooth through the points, with control points kept within 0 to 255 in y;
 // - cubic spline: the natural one;
 // - spline: from each point a polynomial of `order` terms, 2 at least. Components 2 to `order` are

@@ -40,7 +40,28 @@ TEST_CASE("curves of every kind pass through their points, and their inverses le
             }
         }
     }
-    CHECK(at(CmmCurveInvert(curve(Parametric, {0, 2})), 63.75f) == doctest::Approx(127.5));
+}
+
+TEST_CASE("the parameters of a power are points, on the scale of all values") {
+    const struct {
+        std::vector<float> parameters;
+        float x, y;
+    } cases[] = {
+        {{2}, 127.5f, 63.75f},
+        {{1}, 192, 192},
+        {{2, 0.5f}, 255, 63.75f},
+        {{2, 0.5f, 0.5f}, 0, 63.75f},
+        {{2, 1, 0, 0.5f, 0.5f, 0.2f}, 255, 306},
+        {{2, 1, 0, 0.5f, 0.5f, 0.2f}, 102, 51},
+    };
+    for (const auto& [parameters, x, y] : cases) {
+        CAPTURE(parameters.size());
+        std::vector<float> points;
+        for (const float parameter : parameters)
+            points.insert(points.end(), {0, 255 * parameter});
+        CHECK(at(curve(Parametric, points), x) == doctest::Approx(y));
+        CHECK(at(curve(ParametricInverse, points), y) == doctest::Approx(x));
+    }
 }
 
 TEST_CASE("curves between and beyond their points") {
@@ -83,5 +104,5 @@ TEST_CASE("curves of degenerate points end, and impossible ones are refused") {
     CHECK(CmmCurveCreate(stage, Spline, {1, points}, 1) == CMM_INVALID);
     CHECK(CmmCurveCreate(stage, CmmCurveKind(10), {1, points}, 2) == CMM_INVALID);
     CHECK(CmmCurveCreate(stage, Bezier, {3, points}) == CMM_INVALID);
-    CHECK(CmmCurveCreate(stage, Parametric, {1, points}) == CMM_INVALID);
+    CHECK(CmmCurveCreate(stage, Parametric, {1, std::vector<float>(16)}) == CMM_INVALID);
 }

@@ -135,8 +135,7 @@ void CmmDisplayChromaCost(const Measurements& measured, const CmmTriple& flare,
 
 CmmStatus fitPrimaries(std::array<CmmTriple, 3>& primaries, const Measurements& measured) {
     const auto& [red, green, blue] = measured.ramps;
-    CmmTriple flare;
-    std::ranges::transform(measured.black, flare.begin(), [](float v) { return v * 2 / 255; });
+    CmmTriple flare = measured.black;
     CMM_TRY(minimise(flare, {0, 0, 0}, {255, 255, 255},
                      2 * (red.size() + green.size() + blue.size()),
                      [&](const CmmTriple& tried, std::span<float> errors) {

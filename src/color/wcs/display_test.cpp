@@ -78,6 +78,26 @@ TEST_CASE("a measured display is fitted, with or without flare and a white sampl
     }
 }
 
+TEST_CASE("flare takes nothing of a display's primaries") {
+    for (const float flare : {0.001f, 0.01f, 0.02f, 0.05f}) {
+        CAPTURE(flare);
+        CmmObjectList forward;
+        REQUIRE(CmmDisplayStagesAdd(forward, measuredDisplay(flare), CmmDirection::ToPcs) ==
+                CMM_OK);
+        const CmmTriple black = CmmApply(forward, CmmTriple{});
+        for (size_t primary = 0; primary < 3; primary++) {
+            CmmTriple rgb{};
+            rgb[primary] = 255;
+            const CmmTriple lit = CmmApply(forward, rgb);
+            for (size_t c = 0; c < 3; c++) {
+                const double share = (lit[c] - black[c]) / (lit[1] - black[1]);
+                CHECK(share == doctest::Approx(kPrimaries[primary][c] / kPrimaries[primary][1])
+                                   .epsilon(0.005));
+            }
+        }
+    }
+}
+
 TEST_CASE("a virtual display follows its curve on both of its segments") {
     const CmmWcsDevice device =
         virtualDisplay({2.4f, 0.055f / 1.055f, 1 / 1.055f, 1 / 12.92f, 10.3f});

@@ -108,7 +108,9 @@ CmmStatus addInputStages(CmmLinkState& part, const CmmWcsModelSet& models, uint3
     CMM_TRY(addDevice(*part.pipeline, models.device, CmmDirection::ToPcs, intent));
     part.currentSpace = kXyz;
     if (models.appearance) {
-        part.pipeline->append(CmmCam02ForwardCreate(*models.appearance));
+        CmmStagePtr stage;
+        CMM_TRY(CmmCam02ForwardCreate(stage, *models.appearance));
+        part.pipeline->append(stage);
         part.currentSpace = kJab;
     }
     return CmmSpaceConvert(part, target);
@@ -201,8 +203,10 @@ CmmStatus addOutputStages(CmmLinkState& part, const CmmLinkState& world,
     if (mapped)
         CMM_TRY(addGamutStages(part, world, models, gamut, intent));
     if (models.appearance) {
+        CmmStagePtr stage;
+        CMM_TRY(CmmCam02InverseCreate(stage, *models.appearance));
         CMM_TRY(CmmSpaceConvert(part, kJab));
-        part.pipeline->append(CmmCam02InverseCreate(*models.appearance));
+        part.pipeline->append(stage);
         part.currentSpace = kXyz;
     }
     CMM_TRY(CmmSpaceConvert(part, isPrinter(models.device.kind) ? kJab : kXyz));

@@ -54,9 +54,11 @@ TEST_CASE("an appearance model adapts a display's white both ways") {
                                         "<cdm:GreenPrimary X='35.76' Y='71.52' Z='11.92'/>"
                                         "<cdm:BluePrimary X='18.05' Y='7.22' Z='95.05'/>"
                                         "<cdm:BlackPrimary/><cdm:Gamma Gamma='2.2'/>");
+    // A black background says nothing of the viewing conditions.
     const std::string viewing =
         "<cam:ColorAppearanceModel><cam:ViewingConditions><cam:WhitePointName>D65"
-        "</cam:WhitePointName><cam:DegreeOfAdaptation>1</cam:DegreeOfAdaptation>";
+        "</cam:WhitePointName><cam:DegreeOfAdaptation>1</cam:DegreeOfAdaptation>"
+        "<cam:Background X='0' Y='0' Z='0'/>";
     const CmmProfilePtr lab = spaceProfile(kLab), adapted = display({d65, viewing});
     const Values white = {255, 255, 255}, paper = {255, 128, 128};
     CHECK(convert(*makeWorld({display({d65}), lab}, 0, kModels), white)[2] < 115);
@@ -184,6 +186,9 @@ TEST_CASE("a gamut mapping may stand in a file, which leads to no other") {
 
 TEST_CASE("where the models fail the ICC tags serve, as if there were no models") {
     const std::string device = virtualSrgb(), appearance = element("cam:ColorAppearanceModel", "");
+    const std::string blackWhite =
+        element("cam:ColorAppearanceModel",
+                element("cam:ViewingConditions", "<cam:WhitePoint X='0' Y='0' Z='0'/>"));
     const std::string camera = deviceModel("CameraDevice", "<cdm:ColorSamples/>");
     const struct {
         CmmProfilePtr profile;
@@ -198,6 +203,7 @@ TEST_CASE("where the models fail the ICC tags serve, as if there were no models"
         {display({element("cdm:ColorDeviceModel", "")}), CMM_UNSUPPORTED_KIND},
         {display({camera}), CMM_UNSUPPORTED_KIND},
         {display({deviceModel("LCDDevice", "")}), CMM_INVALID},
+        {display({device, blackWhite}), CMM_INVALID},
         {display({device, "text"}), CMM_NOT_A_PROFILE},
         {display({device, "", device}), CMM_WRONG_GAMUT_MODEL},
         {display({device, appearance, inlineMapping(call("nobody"))}), CMM_BAD_MODEL},
