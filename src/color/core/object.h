@@ -13,8 +13,9 @@
 // one object may serve many threads. Nothing in here knows the rest of the system.
 //
 // Failures are status codes, returned. Sizes that come from data are checked before anything is
-// allocated for them; a real lack of memory is a std::bad_alloc, which the operations of
-// core/entry.h and every operation marked "guarded" turn into CMM_OUT_OF_MEMORY.
+// allocated for them (CMM_TOO_LARGE); a real lack of memory is a std::bad_alloc, which the
+// operations of core/entry.h and every operation marked "guarded" turn into CMM_OUT_OF_MEMORY. The
+// end of what the caller grants travels in the same way.
 #pragma once
 
 #include <cstdint>
@@ -34,6 +35,8 @@ enum [[nodiscard]] CmmStatus : uint32_t{
     CMM_WRITE_FAILED = 0x1020c000,  // no room for the data
     CMM_INVALID = 0x1020d000,       // unusable argument or data
     CMM_BAD_OBJECT = 0x1020e000,    // a stored object with a wrong signature
+    CMM_TOO_LARGE = 0x1020f000,     // the data ask for more than the engine ever gives
+    CMM_STOPPED = 0x10210000,       // the caller wants no more work done (core/work.h)
     CMM_SINGULAR = 0x10300000,      // a matrix without inverse
     CMM_BAD_MODEL = 0x10301000,     // a plug-in model that cannot be used
     CMM_BAD_CURVE = 0x10400000,     // a curve element of an unknown type
@@ -52,6 +55,11 @@ enum [[nodiscard]] CmmStatus : uint32_t{
 // The small result number (0 to 7, or 9) by which callers outside the engine know a status.
 int32_t CmmResultFromError(CmmStatus status);
 
+// Whether a failure is that of the data. Only then may something else of theirs serve instead.
+constexpr bool CmmIsFaultOfData(CmmStatus status) {
+    return status != CMM_OK && status != CMM_OUT_OF_MEMORY && status != CMM_STOPPED;
+}
+
 // Leaves the calling function when a step has failed.
 #define CMM_TRY(expression)                                                      \
     do {                                                                         \
@@ -59,15 +67,20 @@ int32_t CmmResultFromError(CmmStatus status);
             return cmmTryStatus;                                                 \
     } while (false)
 
-// Runs a function that returns a status; lack of memory becomes one, too.
+// Thrown where the engine stops; CMM_STOPPED behind a guard.
+struct CmmStopped {};
+
+// Runs a function that returns a status; lack of memory and a stop become one, too.
 template <class Function>
 CmmStatus CmmGuard(Function&& function) noexcept {
     try {
         return function();
     } catch (const std::bad_alloc&) {
         return CMM_OUT_OF_MEMORY;
+    } catch (const CmmStopped&) {
+        return CMM_STOPPED;
     } catch (const std::length_error&) {
-        return CMM_OUT_OF_MEMORY;
+        return CMM_TOO_LARGE;
     }
 }
 

@@ -76,7 +76,7 @@ CmmStatus CmmPixelBufferCreate(CmmPixelBuffer& buffer, const CmmPixelLayout& lay
     if (layout.ownStorage) {
         uint64_t bytes;
         if (__builtin_mul_overflow(rowBytes, uint64_t(layout.height), &bytes))
-            return CMM_OUT_OF_MEMORY;
+            return CMM_TOO_LARGE;
         if (rowExtent(made) > rowBytes)
             return CMM_INVALID;
         made.storage = std::make_shared<uint8_t[]>(bytes);
@@ -141,7 +141,7 @@ CmmStatus CmmPlanarBufferCreate(CmmPixelBuffer& buffer, std::span<const uint32_t
 
     uint64_t bytes;
     if (__builtin_mul_overflow(imageRowBytes, uint64_t(height), &bytes))
-        return CMM_OUT_OF_MEMORY;
+        return CMM_TOO_LARGE;
     made.storage = std::make_shared<uint8_t[]>(bytes);
     made.storageRows = height;
     uint8_t* next = made.storage.get();

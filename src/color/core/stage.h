@@ -169,7 +169,7 @@ class CmmClut final : public CmmStage {
 using CmmClutPtr = std::shared_ptr<CmmClut>;
 
 // A table that holds the identity as far as it goes. CMM_INVALID for no or too many inputs, no
-// outputs or an empty grid; CMM_OUT_OF_MEMORY above CMM_MAX_GRID_NODES.
+// outputs or an empty grid; CMM_TOO_LARGE above CMM_MAX_GRID_NODES.
 CmmStatus CmmClutCreate(CmmClutPtr& table, uint32_t inputs, uint32_t outputs,
                         std::span<const uint32_t> grid, uint32_t flags = 0);
 // With samples (converted, CmmSamplesConvert) ...

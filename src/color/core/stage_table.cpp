@@ -87,10 +87,10 @@ CmmStatus makeTable(CmmClutPtr& table, uint32_t inputs, uint32_t outputs,
             return CMM_INVALID;
         nodes *= grid[i];
         if (nodes > CMM_MAX_GRID_NODES)
-            return CMM_OUT_OF_MEMORY;
+            return CMM_TOO_LARGE;
     }
     if (nodes * outputs > CMM_MAX_GRID_SAMPLES)
-        return CMM_OUT_OF_MEMORY;
+        return CMM_TOO_LARGE;
     table = std::make_shared<CmmClut>(inputs, outputs, grid, flags);
     return CMM_OK;
 }

@@ -141,7 +141,7 @@ TEST_CASE("impossible tables are refused before anything is allocated") {
     CmmClutPtr table;
     const std::vector<uint32_t> nine(16, 9), none(3, 0);
     CHECK(CmmClutCreate(table, 16, 3, nine) == CMM_INVALID);
-    CHECK(CmmClutCreate(table, 15, 3, nine) == CMM_OUT_OF_MEMORY);
+    CHECK(CmmClutCreate(table, 15, 3, nine) == CMM_TOO_LARGE);
     CHECK(CmmClutCreate(table, 3, 3, none) == CMM_INVALID);
     CHECK(CmmClutCreate(table, 0, 3, nine) == CMM_INVALID);
     float few[10] = {};

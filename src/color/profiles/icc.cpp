@@ -83,7 +83,7 @@ CmmStatus CmmProfileTagSet(CmmProfile& profile, uint32_t signature, std::span<co
             CmmProfileTagDelete(profile, tag);
     } else {
         if (profile.size() + padded(data.size()) + 16 > UINT32_MAX)
-            return CMM_OUT_OF_MEMORY;
+            return CMM_TOO_LARGE;
         if (tag)
             dropData(profile, *tag);
         else

@@ -17,7 +17,7 @@ CmmStatus CmmProfileTagRead(const CmmProfile& profile, const CmmTagEntry& tag,
                             std::vector<uint8_t>& data);
 
 // Adds the tag or replaces its data; no data delete it. Other tags that share the old data keep
-// them. CMM_OUT_OF_MEMORY, with nothing changed, when the profile would grow beyond 4 GB.
+// them. CMM_TOO_LARGE, with nothing changed, when the profile would grow beyond 4 GB.
 CmmStatus CmmProfileTagSet(CmmProfile& profile, uint32_t signature, std::span<const uint8_t> data);
 
 // Makes a tag share the data of another one. CMM_TAG_MISSING when there is no such tag.

@@ -189,7 +189,10 @@ CmmStatus addOutputModels(CmmLinkState& state, const CmmProfile& profile, const 
 
 template <class Function>
 CmmStatus orElse(CmmStatus models, Function addTags) {
-    return models == CMM_OK || addTags() == CMM_OK ? CMM_OK : models;
+    if (!CmmIsFaultOfData(models))
+        return models;
+    const CmmStatus tags = addTags();
+    return CmmIsFaultOfData(tags) ? models : tags;
 }
 
 }  // namespace

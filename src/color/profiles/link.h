@@ -20,7 +20,7 @@ struct CmmLink {
 
 // Appends the stages from the first profile to the second, which may be null. With CMM_FLAG_WCS a
 // profile's WCS models serve where it has some that can be built, else its other tags; when these
-// fail, too, the status is that of the models.
+// fail, too, the status is that of the models. For lack of memory nothing else serves.
 CmmStatus CmmPipelineAddProfile(CmmLinkState& state, uint32_t intent, uint32_t flags,
                                 const CmmProfile& first, const CmmProfile* second);
 

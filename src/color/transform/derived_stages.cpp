@@ -299,7 +299,7 @@ CmmStatus CmmSampledFunctionCreate(CmmSampledFunctionPtr& table, std::span<const
     if (grid.empty() || grid.size() > CMM_MAX_TABLE_INPUTS || std::ranges::count(grid, 0u) != 0)
         return CMM_INVALID;
     if (std::accumulate(grid.begin(), grid.end(), 1.0, std::multiplies()) > CMM_MAX_GRID_NODES)
-        return CMM_OUT_OF_MEMORY;
+        return CMM_TOO_LARGE;
     table = std::make_shared<CmmSampledFunction>(grid, mode);
     return CMM_OK;
 }

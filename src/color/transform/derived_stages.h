@@ -77,7 +77,7 @@ class CmmSampledFunction final : public CmmStage {
 
 using CmmSampledFunctionPtr = std::shared_ptr<CmmSampledFunction>;
 
-// One size for each input. CMM_INVALID for no or too many inputs or a size of 0; CMM_OUT_OF_MEMORY
+// One size for each input. CMM_INVALID for no or too many inputs or a size of 0; CMM_TOO_LARGE
 // above CMM_MAX_GRID_NODES.
 CmmStatus CmmSampledFunctionCreate(CmmSampledFunctionPtr& table, std::span<const uint32_t> grid,
                                    CmmSampledMode mode);

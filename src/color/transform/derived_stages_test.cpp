@@ -96,5 +96,5 @@ TEST_CASE("functions on a grid are exact for what their kind can express") {
 
     CmmSampledFunctionPtr table;
     CHECK(CmmSampledFunctionCreate(table, std::array{2u, 0u}, {}) == CMM_INVALID);
-    CHECK(CmmSampledFunctionCreate(table, std::vector(8, 65536u), {}) == CMM_OUT_OF_MEMORY);
+    CHECK(CmmSampledFunctionCreate(table, std::vector(8, 65536u), {}) == CMM_TOO_LARGE);
 }

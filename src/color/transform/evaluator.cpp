@@ -50,10 +50,10 @@ CmmStatus CmmTableCreate(CmmTableEvaluator<Sample>& table, uint32_t inputs, uint
         uint64_t nodes = 1;
         for (uint32_t i = 0; i < inputs; i++) {
             if ((nodes *= made.gridPoints) > CMM_MAX_GRID_NODES)
-                return CMM_OUT_OF_MEMORY;
+                return CMM_TOO_LARGE;
         }
         if (nodes * outputs > CMM_MAX_GRID_SAMPLES)
-            return CMM_OUT_OF_MEMORY;
+            return CMM_TOO_LARGE;
         made.grid.resize(nodes * outputs + made.kGridPadding);
         made.fracShift = bits;
         for (uint32_t cells = made.gridPoints - 1; cells > 1; cells /= 2)

@@ -117,7 +117,7 @@ CmmTableKernel<uint16_t> CmmTable16KernelSelect(uint32_t inputs, uint32_t output
 uint32_t CmmGridPoints(uint32_t inputs, uint32_t quality);
 
 // An empty table with everything but its contents. CMM_INVALID for impossible counts,
-// CMM_OUT_OF_MEMORY for a grid that is too large.
+// CMM_TOO_LARGE for a grid that is too large.
 template <class Sample>
 CmmStatus CmmTableCreate(CmmTableEvaluator<Sample>& table, uint32_t inputs, uint32_t outputs,
                          uint32_t quality);

@@ -60,8 +60,8 @@ TEST_CASE("tables too large are refused before they are made") {
     CHECK(CmmTable8Create(table, 36, 3, 0) == CMM_INVALID);
     CHECK(CmmTable8Create(table, 0, 3, 0) == CMM_INVALID);
     CHECK(CmmTable8Create(table, 3, 0, 0) == CMM_INVALID);
-    CHECK(CmmTable8Create(table, 4, 3, 8) == CMM_OUT_OF_MEMORY);
-    CHECK(CmmTable8Create(table, 11, 3, 0) == CMM_OUT_OF_MEMORY);
+    CHECK(CmmTable8Create(table, 4, 3, 8) == CMM_TOO_LARGE);
+    CHECK(CmmTable8Create(table, 11, 3, 0) == CMM_TOO_LARGE);
 }
 
 TEST_CASE("one input gives curves that saturate") {

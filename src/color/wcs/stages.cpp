@@ -220,7 +220,7 @@ CmmStatus addStages(CmmLinkState& state, const CmmProfile& profile, CmmDirection
     if (!entry)
         return CMM_NO_WCS_MODEL;
     if (entry->size > CMM_WCS_MAX_BYTES)
-        return CMM_OUT_OF_MEMORY;
+        return CMM_TOO_LARGE;
     std::vector<uint8_t> tag;
     CMM_TRY(CmmProfileTagRead(profile, *entry, tag));
     const bool input = direction == CmmDirection::ToPcs;

@@ -1,7 +1,26 @@
 #include "color/wcs/stages.h"
 
+#include <atomic>
+#include <cstdlib>
+
 #include "color/printer/test_charts.h"
 #include "color/wcs/test_documents.h"
+
+// How many more of the program's allocations succeed before one fails; negative: all.
+static std::atomic<int64_t> allocationsLeft = -1;
+
+[[gnu::noinline]] void* operator new(size_t size) {
+    void* const block = allocationsLeft >= 0 && allocationsLeft-- == 0
+                            ? nullptr
+                            : std::malloc(std::max<size_t>(size, 1));
+    return block ? block : throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept {
+    std::free(block);
+}
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
+    std::free(block);
+}
 
 namespace {
 
@@ -234,4 +253,24 @@ TEST_CASE("where the models fail the ICC tags serve, as if there were no models"
     CHECK(largestGap(convert(*makeWorld({both, srgb}, 0, flags), color), color) < 0.2);
     CHECK(largestGap(convert(*makeWorld({srgb, both, srgb}, 0, flags), color), color) < 0.2);
     CHECK(largestGap(convert(*makeWorld({srgb, both}, 0, CMM_FLAG_FAST), color), color) > 10);
+}
+
+TEST_CASE("for lack of memory nothing else serves in place of the models") {
+    const CmmProfilePtr srgb = loadProfile(kBuiltIn, "sRGB.icm");
+    const CmmProfilePtr both =
+        withDocuments(*loadProfile(kSystem, "colord/AdobeRGB1998.icc"), {virtualSrgb()});
+    const CmmDigest byModels = makeWorld({srgb, both}, 0, kModels)->pair.digest();
+    const std::vector profiles = {srgb, both};
+    int failures = 0;
+    for (int64_t first = 0;; first += 1 + first / 8) {
+        CAPTURE(first);
+        CmmWorldPtr world;
+        allocationsLeft = first;
+        const CmmStatus status = CmmWorldCreate(world, profiles, {}, kModels);
+        if (allocationsLeft.exchange(-1) >= 0)
+            break;
+        failures += status == CMM_OUT_OF_MEMORY;
+        CHECK((status == CMM_OUT_OF_MEMORY || world->pair.digest() == byModels));
+    }
+    CHECK(failures > 20);
 }
