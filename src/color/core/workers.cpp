@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -28,6 +29,7 @@ constexpr uint32_t kBandsPerWorker = 4;
 struct Job {
     uint32_t parts;
     const std::function<CmmStatus(uint32_t part)>& work;
+    CmmWork* const countedFor = CmmWork::current();
     std::atomic<uint32_t> next{0};
     std::atomic<uint32_t> status{CMM_OK};  // the first failure
 
@@ -123,7 +125,10 @@ struct CmmWorkerPool {
             seen = jobNumber;
             Job* const mine = job;
             lock.unlock();
-            mine->run();
+            {
+                const CmmWork::Share share(mine->countedFor);
+                mine->run();
+            }
             lock.lock();
             if (--busy == 0)
                 done.notify_one();
@@ -141,9 +146,12 @@ struct CmmWorkerPool {
         }
         wake.notify_all();
         next.run();
+        // The others hear from here when they are to stop.
+        constexpr std::chrono::milliseconds kPatience(20);
         std::unique_lock lock(mutex);
-        done.wait(lock, [&] { return busy == 0; });
-        return CmmStatus(next.status.load());
+        while (!done.wait_for(lock, kPatience, [&] { return busy == 0; }))
+            CmmWork::goesOn();
+        return CmmWork::goesOn() ? CmmStatus(next.status.load()) : CMM_STOPPED;
     }
 };
 
@@ -199,6 +207,9 @@ void CmmWorkersForEach(uint32_t parts, const std::function<void(uint32_t part)>&
         work(part);
         return CMM_OK;
     };
-    if (CmmWorkersShare(parts, succeed) != CMM_OK)
+    const CmmStatus status = CmmWorkersShare(parts, succeed);
+    if (status == CMM_STOPPED)
+        throw CmmStopped();
+    if (status != CMM_OK)
         throw std::bad_alloc();
 }

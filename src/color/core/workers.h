@@ -1,4 +1,5 @@
-// The context of the engine's callers: the worker threads on which large images are transformed.
+// The context of the engine's callers: who follows the work, and the worker threads on which large
+// images are transformed.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +8,7 @@
 
 #include "color/core/object.h"
 #include "color/core/pixel_buffer.h"
+#include "color/core/work.h"
 
 // What is applied to whole images.
 class CmmTransform {
@@ -38,6 +40,8 @@ class CmmContext {
     // 1 when everything runs on the caller's thread.
     uint32_t workers() const { return workers_; }
 
+    CmmMeter meter;
+
   private:
     friend CmmStatus CmmWorkersRun(CmmContext&, const CmmTransform&, const CmmPixelBuffer&,
                                    const CmmPixelBuffer&);
@@ -54,5 +58,5 @@ CmmStatus CmmWorkersRun(CmmContext& context, const CmmTransform& transform,
 // Calls work(part) for the parts 0 to count - 1, each once and in any order, on threads of its own
 // where that helps. The first failure. Guarded.
 CmmStatus CmmWorkersShare(uint32_t parts, const std::function<CmmStatus(uint32_t part)>& work);
-// The same for work that fails only for lack of memory, which is thrown as std::bad_alloc.
+// The same for work that only lack of memory or a stop can end; either is thrown again.
 void CmmWorkersForEach(uint32_t parts, const std::function<void(uint32_t part)>& work);

@@ -10,6 +10,7 @@
 #include <optional>
 #include <utility>
 
+#include "color/core/work.h"
 #include "color/numeric/solve.h"
 
 namespace {
@@ -73,6 +74,8 @@ class Search {
 
   private:
     Point evaluate(Vector x) const {
+        constexpr uint64_t kOutputSteps = 10;
+        CmmSpend(kOutputSteps * inverse_.targets);
         std::vector<float> outputs(inverse_.targets);
         inverse_.model(toFloats(x), outputs);
         calls_++;

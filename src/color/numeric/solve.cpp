@@ -11,11 +11,10 @@
 #include <cstring>
 #include <numeric>
 
+#include "color/core/workers.h"
 #include "foundation/avx2.h"
 
 // ---- LU
-
-#include "color/core/workers.h"
 
 namespace {
 
@@ -66,6 +65,9 @@ CMN_AVX2_END
 CmmLu::CmmLu(size_t order) : order_(order), matrix_(order * order), pivots_(order) {}
 
 CmmStatus CmmLu::decompose() {
+    // Of each entry for itself, and with so many others.
+    constexpr uint64_t kEntrySteps = 40, kProductsPerStep = 14;
+    CmmSpend(uint64_t(order_) * order_ * (kEntrySteps + order_ / kProductsPerStep));
     std::vector<double> scales(order_);
     for (size_t i = 0; i < order_; i++) {
         double largest = 0;
@@ -77,8 +79,10 @@ CmmStatus CmmLu::decompose() {
     }
     for (size_t first = 0; first < order_; first += kPanel) {
         eliminatePanel(first, std::min(first + kPanel, order_), scales);
-        if (first + kPanel < order_)
+        if (first + kPanel < order_) {
             updateBeyondPanel(first);
+            CmmTellSteps();
+        }
     }
     return CMM_OK;
 }
@@ -152,8 +156,6 @@ void CmmLu::solve(std::span<double> values) const {
 }
 
 // ---- Singular values
-
-#include "color/core/workers.h"
 
 namespace {
 

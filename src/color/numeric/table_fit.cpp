@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "color/core/work.h"
 #include "color/numeric/solve.h"
 
 namespace {
@@ -39,6 +40,8 @@ CmmStatus CmmTableFit(CmmSampledFunction& table, std::span<const float> inputs,
         }
     }
 
+    constexpr uint64_t kEntrySteps = 1000;  // of the design matrix
+    CmmSpend(kEntrySteps * samples * free.size());
     CmmSvd fit(samples, free.size());
     for (size_t j = 0; j < free.size(); j++) {
         blank.node(free[j])[0] = 1.0f;

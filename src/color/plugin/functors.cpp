@@ -30,12 +30,12 @@ constexpr OperationRow kOperations[] = {
     {"Difference", 2, 1, CmmFunctorDifference},
     {"Max", kXDim, 1, CmmFunctorMax},
     {"Min", kXDim, 1, CmmFunctorMin},
-    {"Gamma", 2, 1, CmmFunctorGamma, 40},
+    {"Gamma", 2, 1, CmmFunctorGamma, 20},
     {"Clip", kXDim, kXDim, CmmFunctorClip},
     {"Distance", 6, 1, CmmFunctorDistance, 20},
-    {"Contrast", 3, 1, CmmFunctorContrast, 80},
-    {"ColorShift", 18, 6, CmmFunctorColorShift, 300},
-    {"PureColor", 31, 6, CmmFunctorPureColor, 3000},
+    {"Contrast", 3, 1, CmmFunctorContrast, 40},
+    {"ColorShift", 18, 6, CmmFunctorColorShift, 80},
+    {"PureColor", 31, 6, CmmFunctorPureColor, 1500},
     {"Less", 2, 1, CmmFunctorLess},
     {"More", 2, 1, CmmFunctorMore},
     {"LessOrEqual", 2, 1, CmmFunctorLessOrEqual},
@@ -47,6 +47,7 @@ constexpr OperationRow kOperations[] = {
 struct ConversionRow {
     std::string_view name;
     std::array<CmmStageFunction, 3> chain;
+    uint32_t work = 40;
 };
 
 constexpr ConversionRow kConversions[] = {
@@ -58,8 +59,8 @@ constexpr ConversionRow kConversions[] = {
     {"Jch2Jab", {CmmLchToEncoded, CmmPolarToCartesian, CmmEncodedToLab}},
     {"Luv2XYZ", {CmmLabToEncoded, CmmLuvToXyz, CmmEncodedToXyz}},
     {"XYZ2Luv", {CmmXyzToEncoded, CmmXyzToLuv, CmmEncodedToLab}},
-    {"Jab2XYZ", {CmmLabToEncoded, CmmCam02Inverse, CmmEncodedToXyz}},
-    {"XYZ2Jab", {CmmXyzToEncoded, CmmCam02Forward, CmmEncodedToLab}},
+    {"Jab2XYZ", {CmmLabToEncoded, CmmCam02Inverse, CmmEncodedToXyz}, 200},
+    {"XYZ2Jab", {CmmXyzToEncoded, CmmCam02Forward, CmmEncodedToLab}, 200},
     {"sRGB2XYZ", {CmmSrgbToXyz, CmmEncodedToXyz}},
     {"XYZ2sRGB", {CmmXyzToEncoded, CmmXyzToSrgb}},
     {"Lab2XYZ", {CmmLabToEncoded, CmmLabToXyz, CmmEncodedToXyz}},
@@ -71,8 +72,7 @@ constexpr std::string_view kCurveKinds[] = {
     "Linear",      "InversLinear",      "Gamma",  "InversGamma", "Bezier", "InversBezier",
     "CubicSpline", "InversCubicSpline", "Spline", "InversSpline"};
 
-constexpr uint64_t kConversionWork = 400, kGamutWork = 5000;
-constexpr uint64_t kCurveWork = 400, kPointWork = 60;  // for each channel
+constexpr uint64_t kCurveWork = 40, kPointWork = 200;  // for each channel
 
 template <class Row, size_t count>
 const Row* findRow(const Row (&rows)[count], std::string_view name) {
@@ -110,7 +110,7 @@ CmmFunctorNode conversionNode(const ConversionRow& row) {
         if (step)
             chain->append(CmmParamStageCreate(step, 3, 3));
     }
-    return weighed(chain, kConversionWork);
+    return weighed(chain, row.work);
 }
 
 // The numbers behind the colon of "Parameter", zeros for those that are missing.
@@ -138,7 +138,7 @@ CmmFunctorNode gamutNode(const CmmStagePtr& gamut, uint32_t inputs, uint32_t out
             gamut->eval(0, color, color);
         CmmCopyValues(color, out);
     };
-    return weighed(CmmFunctionStageCreate(inputs, outputs, evaluate), gamut ? kGamutWork : 0);
+    return weighed(CmmFunctionStageCreate(inputs, outputs, evaluate));
 }
 
 // The first results of the children are the points, the others what the curves are applied to.
@@ -161,8 +161,12 @@ CmmStatus compileCurve(CmmFunctorNode& node, const CmmFunctorSite& site, uint32_
     std::vector<float> known = CmmNodeResults(CmmNodeDistribute(site.children.first(constants)));
     const bool fixed = known.size() >= pointValues;
     known.resize(std::max(known.size(), pointValues));
+    const auto make = [=](CmmStagePtr& made, std::span<const float> points) {
+        CmmSpend(kPointWork * size * channels);
+        return CmmCurveCreate(made, kind, {channels, points.first(pointValues)}, order);
+    };
     CmmStagePtr curves;
-    CMM_TRY(CmmCurveCreate(curves, kind, {channels, std::span(known).first(pointValues)}, order));
+    CMM_TRY(make(curves, known));
     node = weighed(curves, kCurveWork * channels);
     if (site.children.empty())
         return CMM_OK;
@@ -176,12 +180,12 @@ CmmStatus compileCurve(CmmFunctorNode& node, const CmmFunctorSite& site, uint32_
     }
     const auto evaluate = [=](CmmFunctorIn in, CmmFunctorOut out) {
         CmmStagePtr now = curves;  // the shape has been accepted above, whatever the points are
-        (void)CmmCurveCreate(now, kind, {channels, in.first(pointValues)}, order);
+        (void)make(now, in);
         now->eval(0, in.subspan(pointValues), out);
     };
-    const uint64_t work = (2 * kCurveWork + kPointWork * size) * channels;
-    node = CmmNodeApply(weighed(CmmFunctionStageCreate(channels, channels, evaluate), work),
-                        arguments);
+    node = CmmNodeApply(
+        weighed(CmmFunctionStageCreate(channels, channels, evaluate), 2 * kCurveWork * channels),
+        arguments);
     return CMM_OK;
 }
 
@@ -196,7 +200,7 @@ CmmFunctorNode operationOf(const CmmFunctorSite& site, std::string_view id, uint
     if (id == "Value")
         return valueNode(site, yDim);
     if (id == "Split")
-        return weighed(CmmDataBufferCreate(xDim, yDim), 4 * yDim);
+        return weighed(CmmDataBufferCreate(xDim, yDim), yDim);
     if (id == "ClipToGamut")
         return gamutNode(site.gamut, xDim, yDim);
     if (id == "Watch") {

@@ -9,11 +9,6 @@
 
 namespace {
 
-// For all colours of a world together.
-constexpr uint64_t kMostWorldWork = 20'000'000'000;
-// For building a model; it bounds the memory of its constants, too.
-constexpr uint64_t kMostBuildWork = uint64_t(1) << 25;
-
 enum class ObjectKind { Functor, Serial, Parallel, Distribute, Constant, None };
 
 ObjectKind objectKind(const CmmXmlElement& element) {
@@ -80,8 +75,13 @@ class Compiler {
         if (const auto bound = bindings_.values.find(&element); bound != bindings_.values.end())
             site.values = bound->second;
         CMM_TRY(makeNode(result.node, site));
-        const uint32_t values = std::max(result.node.inputs(), result.node.outputs());
-        return values <= CMM_MAX_NODE_VALUES ? charge(values) : CMM_BAD_MODEL;
+        const uint32_t inputs = result.node.inputs(), outputs = result.node.outputs();
+        values_ += inputs + outputs;
+        for (const CmmFunctorNode& child : children)
+            values_ += child.outputs();
+        return std::max(inputs, outputs) <= CMM_MAX_NODE_VALUES && values_ <= CMM_MAX_MODEL_VALUES
+                   ? CMM_OK
+                   : CMM_BAD_MODEL;
     }
 
   private:
@@ -113,18 +113,12 @@ class Compiler {
                    : CMM_BAD_MODEL;
     }
 
-    CmmStatus charge(uint64_t work) {
-        return (spent_ += work) <= kMostBuildWork ? CMM_OK : CMM_BAD_MODEL;
-    }
-
     // An element below the model's list, which gets no more inputs than it has.
     CmmStatus compileInner(Compiled& result, const CmmXmlElement& element, uint32_t depth,
                            const CmmXmlElement* within) {
         CMM_TRY(compile(result, element, depth, within));
-        if (result.node.inputs() == 0) {
-            CMM_TRY(charge(result.node.work));
+        if (result.node.inputs() == 0)
             result.node = CmmNodeConstant(CmmNodeResults(result.node));
-        }
         return CMM_OK;
     }
 
@@ -159,7 +153,7 @@ class Compiler {
     const CmmXmlElement* list_;  // of the definitions
     std::map<std::string_view, const CmmXmlElement*> definitions_;
     std::map<const CmmXmlElement*, std::optional<Compiled>> compiled_;
-    uint64_t spent_ = 0;
+    uint64_t values_ = 0;
 };
 
 }  // namespace
@@ -175,8 +169,6 @@ CmmStatus CmmPluginModelBuild(CmmStagePtr& stage, const CmmXmlElement& model,
     }
     Compiler::Compiled compiled;
     CMM_TRY(Compiler(model, bindings).compile(compiled, *graph, 1, nullptr));
-    if (compiled.node.work > kMostWorldWork / std::max<uint64_t>(bindings.colors, 1000))
-        return CMM_BAD_MODEL;
     stage = CmmNodeLabStage(compiled.node);
     return CMM_OK;
 }

@@ -16,6 +16,8 @@
 // Both count a call with all that it calls.
 constexpr uint32_t CMM_MAX_MODEL_DEPTH = 64;
 constexpr uint32_t CMM_MAX_MODEL_NODES = 100000;
+// The numbers that all nodes take and give, which bounds the memory of a model.
+constexpr uint32_t CMM_MAX_MODEL_VALUES = 1 << 22;
 
 // What a model gets to know about the world in which it serves.
 struct CmmPluginBindings {
@@ -24,13 +26,11 @@ struct CmmPluginBindings {
     std::map<const CmmXmlElement*, std::array<float, 3>> values;
     // For "ClipToGamut", which hands it its inputs as they are: J from 0 to 255 there. May be null.
     CmmStagePtr gamut;
-    uint64_t colors = 1;  // how many it will be asked for
 };
 
 // The stage of a model, from a colour encoded like 'Lab ' to the same; without a list the identity.
 // CMM_BAD_MODEL for a call without definition or one that leads back to itself, beyond the limits
-// above, for a model that would take more than some twenty seconds for its colours, and as
-// CmmFunctorCompile has it.
+// above, and as CmmFunctorCompile has it.
 CmmStatus CmmPluginModelBuild(CmmStagePtr& stage, const CmmXmlElement& model,
                               const CmmPluginBindings& bindings = {});
 

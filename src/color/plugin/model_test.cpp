@@ -8,9 +8,9 @@ namespace {
 
 using Values = std::vector<float>;
 
-CmmStatus statusOf(const std::string& nodes, uint64_t colors = 1) {
+CmmStatus statusOf(const std::string& nodes) {
     CmmStagePtr stage;
-    return CmmPluginModelBuild(stage, parsed(procedure(nodes)).children[0], {{}, nullptr, colors});
+    return CmmPluginModelBuild(stage, parsed(procedure(nodes)).children[0]);
 }
 
 // What the model makes of L 10, a 20, b 30, in the same units.
@@ -181,6 +181,9 @@ TEST_CASE("models that would not end, or not fit, are refused") {
         functor("Clip", dims(-1, 0)),
         functor("Add", "", repeated(values(4096, ""), 2)),
         repeated(values(4096, "") + functor("Split", dims(4096, 0)), 5000),
+        repeated(functor("Curve", "XDim='64' Size='5' Order='4' Type='InversSpline'",
+                         functor("Split", dims(3, 640))),
+                 4000),
         functor("Curve", "XDim='1' Size='3'"),
         functor("Curve", "XDim='2' Size='2'", values(7, "")),
     };
@@ -190,5 +193,4 @@ TEST_CASE("models that would not end, or not fit, are refused") {
     }
     CHECK(statusOf(nested(CMM_MAX_MODEL_DEPTH - 2)) == CMM_OK);
     CHECK(statusOf(chain(12, 2)) == CMM_OK);
-    CHECK(statusOf(chain(12, 2), 400000) == CMM_BAD_MODEL);
 }

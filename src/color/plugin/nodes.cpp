@@ -6,7 +6,6 @@
 #include <array>
 #include <cmath>
 
-#include "color/core/effort.h"
 #include "color/core/scratch.h"
 #include "color/plugin/operations.h"
 
@@ -32,19 +31,17 @@ Span takeFront(Span& values, size_t count) {
 // `shared`: all children read the inputs from their start.
 CmmFunctorNode sideBySide(std::span<const CmmFunctorNode> children, bool shared) {
     uint32_t inputs = 0, outputs = 0;
-    uint64_t work = 0;
     for (const CmmFunctorNode& child : children) {
         inputs = shared ? std::max(inputs, child.inputs()) : inputs + child.inputs();
         outputs += child.outputs();
-        work += child.work;
     }
     return makeNode(
-        inputs, outputs, work,
+        inputs, outputs, 0,
         [shared, nodes = std::vector(children.begin(), children.end())](In in, Out out) {
             for (const CmmFunctorNode& node : nodes) {
                 In rest = in;
-                node.stage->eval(0, takeFront(shared ? rest : in, node.inputs()),
-                                 takeFront(out, node.outputs()));
+                node.eval(takeFront(shared ? rest : in, node.inputs()),
+                          takeFront(out, node.outputs()));
             }
             std::fill(out.begin(), out.end(), 0.0f);
         });
@@ -55,15 +52,19 @@ void CmmListEvaluateSerial(std::span<const CmmFunctorNode> nodes, size_t width, 
     size_t held = std::min(width, in.size());
     CmmScratch first(width + held), second(width + held);
     Out from = first.all(), to = second.all();
+    size_t moved = 0;
     std::copy_n(in.begin(), held, from.begin());
     for (const CmmFunctorNode& node : nodes) {
         Out rest = from.first(held);
-        node.stage->eval(0, takeFront(rest, node.inputs()), to.first(node.outputs()));
+        node.eval(takeFront(rest, node.inputs()), to.first(node.outputs()));
         std::copy(rest.begin(), rest.end(), to.begin() + node.outputs());
+        moved += rest.size();
         held = node.outputs() + rest.size();
         std::swap(from, to);
     }
     CmmCopyValues(from.first(held), out);
+    constexpr size_t kMovesPerStep = 8;
+    CmmSpend(moved / kMovesPerStep);
 }
 
 }  // namespace
@@ -76,7 +77,7 @@ CmmFunctorNode CmmNodeConstant(std::vector<float> values, uint32_t inputs) {
 
 std::vector<float> CmmNodeResults(const CmmFunctorNode& node) {
     std::vector<float> results(node.outputs());
-    node.stage->eval(0, {}, results);
+    node.eval({}, results);
     return results;
 }
 
@@ -85,17 +86,15 @@ CmmFunctorNode CmmNodeSerial(std::span<const CmmFunctorNode> children) {
         return count - std::min(count, taken);
     };
     uint32_t left = 0, needed = 0, width = 0;
-    uint64_t work = 0;
     for (const CmmFunctorNode& child : children) {
         left = child.outputs() + beyond(left, child.inputs());
         width = std::max(width, left);
-        work += child.work;
     }
     for (auto child = children.rbegin(); child != children.rend(); ++child) {
         needed = child->inputs() + beyond(needed, child->outputs());
         width = std::max(width, needed);
     }
-    return makeNode(needed, left, work + uint64_t(width) * children.size(),
+    return makeNode(needed, left, 0,
                     [width, nodes = std::vector(children.begin(), children.end())](In in, Out out) {
                         CmmListEvaluateSerial(nodes, width, in, out);
                     });
@@ -110,12 +109,11 @@ CmmFunctorNode CmmNodeDistribute(std::span<const CmmFunctorNode> children) {
 }
 
 CmmFunctorNode CmmNodeApply(const CmmFunctorNode& operation, const CmmFunctorNode& arguments) {
-    return makeNode(arguments.inputs(), operation.outputs(),
-                    operation.work + arguments.work + arguments.outputs(),
+    return makeNode(arguments.inputs(), operation.outputs(), arguments.outputs(),
                     [operation, arguments](In in, Out out) {
                         CmmScratch values(arguments.outputs());
-                        arguments.stage->eval(0, in, values.all());
-                        operation.stage->eval(0, values.all(), out);
+                        arguments.eval(in, values.all());
+                        operation.eval(values.all(), out);
                     });
 }
 
@@ -124,8 +122,7 @@ CmmStagePtr CmmNodeLabStage(const CmmFunctorNode& graph) {
         std::array<float, 3> encoded, plain, result;
         CmmCopyValues(in, encoded);
         CmmEncodedToLab(encoded.data(), plain.data(), nullptr);
-        graph.stage->eval(0, plain, result);
-        CmmSearchSteps += graph.work / CMM_STEP_NANOSECONDS;
+        graph.eval(plain, result);
         for (float& value : result)
             value = std::isfinite(value * 2.55f) ? value : 0.0f;
         CmmLabToEncoded(result.data(), encoded.data(), nullptr);

@@ -7,21 +7,26 @@
 #include <vector>
 
 #include "color/core/stage.h"
+#include "color/core/work.h"
 
 // The most values that go into a node, out of it or through it.
 constexpr uint32_t CMM_MAX_NODE_VALUES = 4096;
 
-// A stage, and what it takes to evaluate it once.
+// A stage, and the steps of evaluating it once, without those of the nodes below it.
 struct CmmFunctorNode {
     CmmStagePtr stage;
-    uint64_t work = 0;  // roughly in nanoseconds; no less than the values that it handles
+    uint64_t work = 0;
 
+    void eval(std::span<const float> in, std::span<float> out) const {
+        CmmSpend(work);
+        stage->eval(0, in, out);
+    }
     uint32_t inputs() const { return stage->inputs(); }
     uint32_t outputs() const { return stage->outputs(); }
 };
 
 // The work of calling a node, whatever it does.
-constexpr uint64_t CMM_NODE_WORK = 20;
+constexpr uint64_t CMM_NODE_WORK = 10;
 
 // Gives the values, and zeros behind them. It takes its inputs without looking at them.
 CmmFunctorNode CmmNodeConstant(std::vector<float> values, uint32_t inputs = 0);

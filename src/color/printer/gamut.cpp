@@ -119,6 +119,8 @@ CmmGamutBoundary::CmmGamutBoundary(const Model& model, uint32_t resolution)
         addFace(colorant, false);
         addFace(colorant, true);
     }
+    constexpr uint64_t kTetrahedronSteps = 300;
+    CmmSpend(kTetrahedronSteps * tetrahedra_.size());
     indexCubes();
     indexSurface();
     chromaTable_.resize(kLevels);
@@ -219,6 +221,7 @@ std::array<float, CmmGamutBoundary::kHues> CmmGamutBoundary::largestChromas(int 
     const double bottom = std::min(lightness_.low + level * width, lightness_.high);
     std::array<float, kHues> entries;
     entries.fill(kNoBoundary);
+    CmmSpend(surface_.size() * CMM_SHAPE_STEPS);
     HueSweep<kHues> sweep(entries);
     for (const Triangle& triangle : surface_) {
         const auto [p0, p1, p2] = triangle.points;

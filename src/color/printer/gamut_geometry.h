@@ -6,7 +6,10 @@
 #include <cmath>
 #include <vector>
 
-#include "color/core/effort.h"
+#include "color/core/work.h"
+
+// Of looking at one extent, or at one tetrahedron or triangle within it.
+constexpr uint64_t CMM_SHAPE_STEPS = 12;
 
 struct CmmVector {
     double j, a, b;
@@ -96,7 +99,7 @@ class CmmExtentTree {
     bool searchBelow(size_t level, size_t first, const Matters& matters, const Visit& visit,
                      size_t& visits) const {
         const std::vector<CmmGamutExtent>& extents = levels_[level];
-        CmmSearchSteps += kBranches;
+        CmmSpend(kBranches * CMM_SHAPE_STEPS);
         for (size_t i = first; i < std::min(first + kBranches, extents.size()); i++) {
             if (!matters(extents[i]))
                 continue;

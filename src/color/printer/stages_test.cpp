@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "color/core/test_meter.h"
 #include "color/printer/test_charts.h"
 #include "color/printer/three_inks.h"
 #include "color/transform/curves.h"
@@ -175,16 +176,18 @@ TEST_CASE("light, strong colours keep their colour at the cost of lightness, and
     }
 }
 
-TEST_CASE("sampling ends when the searches of all threads have taken their steps") {
+TEST_CASE("the searches of a printer are counted, on one thread or on many") {
     const auto back = std::make_shared<CmmObjectList>(
         stagesOf(filterPrinter(CmmDeviceKind::PrinterN, 3, 6), CmmDirection::FromPcs));
     CmmTablePair pair;
     REQUIRE(CmmTablePairCreate(pair, 3, 3, 4) == CMM_OK);
-    const uint64_t before = CmmSearchSteps;
-    REQUIRE(CmmTablePairFill(pair, back) == CMM_OK);  // on this thread
-    const uint64_t steps = CmmSearchSteps - before;
-    CHECK(CmmTablePairFill(pair, back, nullptr, true, steps) == CMM_OK);
-    CHECK(CmmTablePairFill(pair, back, nullptr, true, steps - 1) == CMM_BAD_MODEL);
+    const auto fill = [&](TestMeter& caller, bool onThreads) {
+        return caller.run([&] { return CmmTablePairFill(pair, back, nullptr, onThreads); });
+    };
+    TestMeter one, many;
+    CHECK(fill(one, false) == CMM_OK);
+    CHECK(fill(many, true) == CMM_OK);
+    CHECK(one.steps == many.steps);
 }
 
 TEST_CASE("printers from which no model follows are refused") {

@@ -4,7 +4,6 @@
 #include "color/transform/sampling.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 
 #include "color/core/numbers.h"
@@ -51,6 +50,9 @@ Range CmmRangeRecordBuild(CmmTablePair& pair, const CmmInputRange& input) {
     return range;
 }
 
+// Of a node, for all stages that don't count their own.
+constexpr uint64_t kNodeSteps = 400;
+
 // Evaluates the function for a run of the grid's nodes and stores the colours in both tables.
 void sampleNodes(CmmTablePair& pair, const CmmStage& function, uint32_t first, uint32_t count) {
     const uint32_t inputs = pair.inputs(), outputs = pair.outputs();
@@ -62,6 +64,7 @@ void sampleNodes(CmmTablePair& pair, const CmmStage& function, uint32_t first, u
     std::array<float, CMM_MAX_TABLE_INPUTS> coordinates;
     std::vector<float> colors(size_t(count) * outputs);
     for (uint32_t n = 0; n < count; n++) {
+        CmmSpend(kNodeSteps);
         for (uint32_t i = 0; i < inputs; i++)
             coordinates[i] = float(counter[i]) * 255.0f / float(points - 1);
         function.eval(0, {coordinates.data(), inputs}, {&colors[size_t(n) * outputs], outputs});
@@ -75,9 +78,10 @@ void sampleNodes(CmmTablePair& pair, const CmmStage& function, uint32_t first, u
 }  // namespace
 
 CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
-                           const CmmInputRange* input, bool slow, uint64_t steps) {
+                           const CmmInputRange* input, bool slow) {
     const uint32_t inputs = pair.inputs();
     if (inputs == 1) {
+        CmmSpend(kNodeSteps * (CmmTable8::kCurveEntries + CmmTable16::kCurveEntries));
         pair.table8.setCurves(*source);
         pair.table16.setCurves(*source);
         return CMM_OK;
@@ -95,12 +99,9 @@ CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
         nodes *= pair.table16.gridPoints;
     // Through tables, a grid of three inputs is done before threads are.
     const uint32_t run = slow ? 32 : nodes < 65536 ? nodes : 4096;
-    std::atomic<uint64_t> taken = 0;  // by all threads
     return CmmWorkersShare((nodes + run - 1) / run, [&](uint32_t part) {
-        const uint64_t before = CmmSearchSteps;
-        if (taken <= steps)
-            sampleNodes(pair, sampled, part * run, std::min(nodes - part * run, run));
-        return (taken += CmmSearchSteps - before) <= steps ? CMM_OK : CMM_BAD_MODEL;
+        sampleNodes(pair, sampled, part * run, std::min(nodes - part * run, run));
+        return CMM_OK;
     });
 }
 

@@ -6,7 +6,6 @@
 #include <memory>
 #include <span>
 
-#include "color/core/effort.h"
 #include "color/core/workers.h"
 #include "color/transform/evaluator.h"
 
@@ -39,11 +38,9 @@ CmmStatus CmmTablePairCreate(CmmTablePair& pair, uint32_t inputs, uint32_t outpu
                              uint32_t quality);
 
 // Samples a pipeline into both tables. With a range (up to three inputs) the grid covers only that
-// part of the input. A `slow` pipeline is worth threads for a small grid, too. CMM_BAD_MODEL when
-// its searches take more than `steps` for all nodes (core/effort.h).
+// part of the input. A `slow` pipeline is worth threads for a small grid, too.
 CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
-                           const CmmInputRange* range = nullptr, bool slow = false,
-                           uint64_t steps = CMM_MAX_SEARCH_STEPS);
+                           const CmmInputRange* range = nullptr, bool slow = false);
 
 // The 16-bit table as a lut16 tag.
 CmmStatus CmmTablePairWrite(const CmmTablePair& pair, CmmStream& stream);

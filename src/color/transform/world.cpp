@@ -88,15 +88,9 @@ CmmStatus CmmWorldCreate(CmmWorldPtr& world, std::span<const CmmProfilePtr> prof
                          const CmmFileReader& files) {
     world.reset();
     return CmmGuard([&] {
+        const CmmWork work;
         auto made = std::make_shared<CmmWorld>();
-        const auto build = [&](uint32_t with) {
-            return CmmWorldBuild(*made, profiles, intents, with, files);
-        };
-        CmmStatus status = build(flags);
-        // That models are too slow shows only when they are sampled. The tags may serve instead.
-        if (status == CMM_BAD_MODEL && build(flags & ~CMM_FLAG_WCS) == CMM_OK)
-            status = CMM_OK;
-        CMM_TRY(status);
+        CMM_TRY(CmmWorldBuild(*made, profiles, intents, flags, files));
         world = std::move(made);
         return CMM_OK;
     });

@@ -24,8 +24,7 @@ using CmmWorldPtr = std::shared_ptr<const CmmWorld>;
 
 // Builds the world from the profiles in order. Each link takes the next intent, or the profile's
 // own when there are no more. Flags: CmmWorldFlags. `files` serves gamut mappings that stand in
-// files of their own. Where models are too slow to be sampled, the profiles' tags serve. Guarded;
-// on failure `world` is null.
+// files of their own. Guarded; on failure `world` is null.
 CmmStatus CmmWorldCreate(CmmWorldPtr& world, std::span<const CmmProfilePtr> profiles,
                          std::span<const uint32_t> intents, uint32_t flags,
                          const CmmFileReader& files = {});

@@ -4,13 +4,11 @@
 #include "color/wcs/stages.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "color/plugin/model.h"
 #include "color/printer/stages.h"
 #include "color/profiles/icc.h"
 #include "color/profiles/link.h"
-#include "color/transform/evaluator.h"
 #include "color/wcs/display.h"
 #include "color/wcs/measured.h"
 #include "color/wcs/profile.h"
@@ -158,9 +156,6 @@ CmmStatus addPluginModel(CmmLinkState& part, const CmmLinkState& world,
     const CmmXmlElement& model = *models.gamutMap.procedure;
     CmmPluginBindings bindings;
     bindings.gamut = gamut;
-    const uint32_t inputs = world.pipeline->inputs();
-    bindings.colors = inputs > 1 ? uint64_t(std::pow(CmmGridPoints(inputs, 0), inputs))
-                                 : CmmTable16::kCurveEntries;
     if (wantsAnchors(model, "Dst")) {
         CmmLinkState device = startIn(0);
         CMM_TRY(addInputStages(device, models, part.currentSpace, CMM_INTENT_PERCEPTUAL));
