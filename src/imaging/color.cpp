@@ -164,7 +164,10 @@ int32_t buildWorld(ImxCmmContext* context, const ImxSource* source, ImxCmmWorld*
         *world = nullptr;
     if (!context || !source || !world)
         return IMX_ERR_INVALIDPARAM;
-    return imxGuard(int32_t(IMX_ERR_OUTOFMEMORY), build);
+    return imxGuard(int32_t(IMX_ERR_OUTOFMEMORY), [&] {
+        const CmmWork work(context->engine.meter);
+        return build();
+    });
 }
 
 // ---- Images and colours
@@ -267,6 +270,10 @@ int32_t ImxCmmProfileSourceLoad(const ImxSource& source, CmmProfilePtr& profile)
     if (bytes.empty() || CmmProfileLoadMemory(profile, {bytes, {}}) != 0)
         return IMX_ERR_CMMPROFILE;
     return IMX_ERR_SUCCESS;
+}
+
+CmmMeter& imxMeterOf(ImxCmmContext& context) {
+    return context.engine.meter;
 }
 
 bool imxDescribeImage(const IMO_BITMAP& bitmap, CmmPixelBuffer& buffer) {

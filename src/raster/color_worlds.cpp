@@ -8,6 +8,8 @@
 #include "bitmap/encoding.h"
 #include "color/transform/world.h"
 #include "foundation/failure.h"
+#include "foundation/meter.h"
+#include "imaging/color.h"
 #include "raster/color_encode.h"
 #include "resource_parts/profile.h"
 
@@ -126,6 +128,7 @@ pntOutCmm::pntOutCmm(uint64_t worldBytes) : cmm_(ImxCmmInit()), worldBytes_(worl
     if (!cmm_)
         cmnErrorLog::Add(8, 6, cmnRecordAndThrow, "pntOutCmm::pntOutCmm",
                          "Failed to initialize color manager");
+    imxMeterOf(*cmm_).spend = [](void*, uint64_t steps) { return cmnMeter::spend(steps); };
 }
 
 pntOutCmm::~pntOutCmm() = default;
@@ -190,6 +193,7 @@ pntOutCmm::World pntOutCmm::makeWorld(uint32_t sourceSpace, uint32_t destination
     const int32_t result =
         ImxCmmWorldCreateEx(cmm_.get(), &from, &to, IMX_CMMINTENT_DEFAULT, IMX_CMMFLAG_WCS, &world);
     if (result != 0) {
+        cmnMeter::charge(0);  // throws when the engine has stopped for that
         report(location, "Failed to construct color world for profiles; sid: %u, did: %u, err: %d",
                sourceSpace, destinationSpace, result);
         return nullptr;

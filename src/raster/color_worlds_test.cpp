@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "bitmap/band.h"
+#include "foundation/meter.h"
 #include "package/test_package.h"
 #include "platform/resources.h"
 #include "raster/color_encode.h"
@@ -89,6 +90,22 @@ TEST_CASE("the transform of two profiles is built once while both are there") {
     REQUIRE(f.log.count() == 4);
     for (int i = 0; i < 3; ++i)
         CHECK(std::string_view(f.log[i].text.get()).starts_with(events[i]));
+}
+
+TEST_CASE("the work of making a transform is the page's") {
+    Fixture f;
+    cmnAllowance allowance{1 << 20, 1'000'000'000};
+    {
+        const cmnMeter page(allowance);
+        CHECK(f.convert(1, 7) != 0);
+    }
+    const int64_t steps = 1'000'000'000 - allowance.work;
+    CHECK(steps > 1'000'000);
+    allowance.work = steps / 2;
+    const cmnMeter page(allowance);
+    CHECK(f.convert(7, 1) == 0);
+    REQUIRE(f.log.count() > 0);
+    CHECK(std::string_view(f.log[0].text.get()).starts_with("Page is too complex"));
 }
 
 TEST_CASE("many transforms are kept, and those used last when they take too much memory") {
