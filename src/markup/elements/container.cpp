@@ -1,5 +1,7 @@
 #include "markup/elements/container.h"
 
+#include <algorithm>
+
 #include "markup/draw_walker.h"
 
 namespace {
@@ -13,6 +15,34 @@ void finish(xamlElement& element, xamlStDraw& walker) {
     element.unlink();
 }
 
+// Whether it is painted by way of bitmaps, as large as the box around what it covers.
+bool needsBitmaps(xamlElement& element) {
+    const auto isPicture = [](const xamlUse<xamlBrush>& brush) {
+        return brush && brush->kind() != xamlKindSolidColorBrush;
+    };
+    const std::span<xamlUse<xamlBrush>> brushes = element.brushes();
+    return element.kind() == xamlKindAnchor || element.opacity() != 1.0f ||
+           std::any_of(brushes.begin(), brushes.end(), isPicture);
+}
+
+// In slices, where that keeps bitmaps small: a band of few bits a pixel may be as tall as the page.
+// What lies in the element may go with the last slice that it reaches into, as with the last band.
+void draw(xamlElement& element, const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
+          pntBitmap& target) {
+    constexpr int32_t kRows = 120;  // whole rows also of planes of lower resolution
+    const bool sliced = needsBitmaps(element);
+    const cmnRect remaining = walker.remaining;
+    for (int32_t top = rect.y0, bottom; top < rect.y1; top = bottom) {
+        const int32_t next = top - (top - target.y) % kRows + kRows;
+        bottom = sliced ? std::min(next, rect.y1) : rect.y1;
+        if (bottom < rect.y1)
+            walker.remaining.y0 = static_cast<float>(bottom);
+        cmnMeter::charge(cmnCost::element);
+        element.draw({rect.x0, top, rect.x1, bottom}, walker, coverage, target);
+        walker.remaining = remaining;
+    }
+}
+
 }  // namespace
 
 void xamlDrawChildren(xamlParent& parent, const cmnRectInt& rect, xamlStDraw& walker,
@@ -20,9 +50,10 @@ void xamlDrawChildren(xamlParent& parent, const cmnRectInt& rect, xamlStDraw& wa
     for (xamlElement *child = parent.firstChild(), *next; child; child = next) {
         next = child->nextSibling();
         const cmnRectInt part = cmnRectIntersectTo(cmnRectRoundOut(child->deviceBounds()), rect);
-        cmnMeter::charge(cmnRectIsEmpty(part) ? cmnCost::skip : cmnCost::element);
-        if (!cmnRectIsEmpty(part))
-            child->draw(part, walker, coverage, target);
+        if (cmnRectIsEmpty(part))
+            cmnMeter::charge(cmnCost::skip);
+        else
+            draw(*child, part, walker, coverage, target);
         if (walker.contentDepth == 0 && !cmnRectMeets(child->deviceBounds(), walker.remaining))
             finish(*child, walker);
     }
