@@ -1,4 +1,5 @@
 #include <doctest/doctest.h>
+#include <sys/resource.h>
 
 #include "opentype/test_fonts.h"
 #include "xps/marks/text_watermark.h"
@@ -106,6 +107,20 @@ TEST_CASE("Marks that are refused") {
         CAPTURE(entry);
         CHECK(!Loaded(parameters + entry, settings).good);
     }
+}
+
+TEST_CASE("An overlay is not taken for missing when the process has no descriptor left") {
+    cfgSettings settings;
+    settings.overlaysEnabled = true;
+    const std::string entry = F("kel:DocumentOverlay", O("kel:Include") + package("kel:Overlay"));
+    CHECK(Loaded(entry, settings).good);
+    rlimit usual;
+    REQUIRE(getrlimit(RLIMIT_NOFILE, &usual) == 0);
+    const rlimit none{0, usual.rlim_max};
+    REQUIRE(setrlimit(RLIMIT_NOFILE, &none) == 0);
+    const bool good = Loaded(entry, settings).good;
+    REQUIRE(setrlimit(RLIMIT_NOFILE, &usual) == 0);
+    CHECK(!good);
 }
 
 TEST_CASE("A text is measured by its font's glyphs") {

@@ -1,9 +1,17 @@
 #include "xps/marks/source_file.h"
 
 #include <algorithm>
-#include <system_error>
+#include <new>
 
 #include "foundation/failure.h"
+
+namespace {
+
+struct TooManyFiles : std::bad_alloc {
+    const char* what() const noexcept override { return "Too many open files"; }
+};
+
+}  // namespace
 
 xpsSourceFile::xpsSourceFile(std::u16string_view path, const platformUser* user, uint64_t readable,
                              std::shared_ptr<Open> open)
@@ -13,7 +21,7 @@ xpsSourceFile::xpsSourceFile(std::u16string_view path, const platformUser* user,
         return;
     }
     if (systemError_ == ERROR_TOO_MANY_OPEN_FILES)
-        throw std::system_error(std::make_error_code(std::errc::too_many_files_open));
+        throw TooManyFiles();
     if (systemError_ == ERROR_NOT_ENOUGH_MEMORY)
         throw std::bad_alloc();
     throw cmnException("cmnFileStream::cmnFileStream", "Open failed; nm: %ls", path);

@@ -12,7 +12,7 @@ class xpsSourceFile final : public cmnFileStream {
     using Open = std::vector<xpsSourceFile*>;  // the one read last stands at the end
 
     // Of a longer file only the beginning can be read. The files of a job share `open`. Throws when
-    // the file can't be opened, and no cmnException when that is for want of memory or descriptors.
+    // the file can't be opened: a std::bad_alloc when that is for want of memory or descriptors.
     xpsSourceFile(std::u16string_view path, const platformUser* user, uint64_t readable,
                   std::shared_ptr<Open> open);
     ~xpsSourceFile() override;
