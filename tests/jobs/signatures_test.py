@@ -1,8 +1,11 @@
 """Signed packages, and the ticket's policies for them."""
 import base64
+import io
 import random
 import re
 import unittest
+
+from PIL import Image
 
 import harness
 import tickets
@@ -246,6 +249,32 @@ def alternative(branch, fallback, prefix="v"):
     )
 
 
+FIRST_DOCUMENT, SECOND_DOCUMENT = "Documents/1/_rels/1.fdoc.rels", "_rels/2.fdoc.rels"
+FIRST_PAGE, LAST_PAGE = (f"Documents/1/Pages/_rels/{n}.fpage.rels" for n in (1, 3))
+
+
+def two_documents(option="PrintOnlyValidSignatures"):
+    """One page in the first, two in the second."""
+    members = package(option, pages=3)
+    members.pop(FIRST_PAGE)
+    whole = members["Documents/1/1.fdoc"]
+    first, *others = re.findall(b"<PageContent .*?/>", whole)
+    return {
+        **replaced(members, "job.fdseq", b"</FixedDocumentSequence>",
+                   b'<DocumentReference Source="/2.fdoc"/></FixedDocumentSequence>'),
+        "Documents/1/1.fdoc": whole.replace(b"".join(others), b""),
+        "2.fdoc": whole.replace(first, b""),
+    }
+
+
+def ticketed(name, identifier="T"):
+    """The relationships of a part with that ticket."""
+    return (
+        f'<Relationships xmlns="{PACKAGE}relationships"><Relationship Id="{identifier}" '
+        f'Type="{XPS}/printticket" Target="/{name}"/></Relationships>'
+    ).encode()
+
+
 class ChangesThatKeepTheDigests(unittest.TestCase):
     """What a signed part prints depends on the digested bytes alone. So each change that keeps all
     digests either keeps the bitmaps or is refused."""
@@ -265,6 +294,17 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
         other = Document().page(96, 96)
         other.add(rectangle(0, 0, 96, 96))
         cls.other_page = other.markup().encode()
+
+        cls.data = {"image": [], "font": [], "overlay": []}
+        for color, weight in ("#FFFFFF", ""), ("#FF0000", "-Bold"):
+            image = io.BytesIO()
+            Image.new("RGB", (20, 20), color).save(image, "PNG")
+            cls.data["image"].append(image.getvalue())
+            cls.data["font"].append(xps.subset(SANS.replace(".ttf", weight + ".ttf"), "Pay",
+                                               drop_tables=["FFTM"]))
+            stamp = Document()
+            stamp.page(48, 48).add(rectangle(0, 0, 20, 20, color))
+            cls.data["overlay"].append(archive_of(members_of(stamp)))
 
     def changes(self):
         """What is changed, the members before and after it, and the event of a refusal, if any."""
@@ -308,8 +348,40 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
                 **replaced(members, TYPES, b"</Types>", kind.encode()), other: self.other_page,
             }, f"takes the name of a signed one; uri: /{other}")
 
+    def ticket_changes(self):
+        """The same for tickets that nobody has signed."""
+        signed = "signed.xml"
+        for name, mark in ("image", tickets.image_watermark), ("font", tickets.text_watermark):
+            first, second = self.data[name]
+            genuine = tickets.ticket(mark("Pay", first)).encode()
+            other = tickets.ticket(mark("Pay", second, usage="AllExceptFirstPage")).encode()
+            members = sign({**two_documents(), LAST_PAGE: ticketed(signed), signed: genuine})
+            yield f"another {name} of the same name", members, {
+                **members, FIRST_DOCUMENT: ticketed("a.xml"), "a.xml": other}, ""
+
+        # Only a document's ticket may ask for an overlay; this one marks no first page.
+        mark = tickets.overlay(*self.data["overlay"], layering="Underlay")
+        overlay = tickets.ticket(mark).encode()
+        for owner, other in (SECOND_DOCUMENT, FIRST_PAGE), (LAST_PAGE, FIRST_DOCUMENT):
+            members = sign({**two_documents(), owner: ticketed(signed), signed: overlay})
+            yield f"the ticket of {owner} for {other}", members, {
+                **members, other: ticketed(signed)}, ""
+
+        for owner, option, event in (
+            (JOB_RELATIONSHIPS, "PrintOnlyValidSignatures", "Sequence has existing ticket"),
+            (FIRST_DOCUMENT, "PrintInvalidSignaturesWithErrorReport", "Document has existing"),
+        ):
+            members = sign({**two_documents(option), FIRST_DOCUMENT: ticketed(signed),
+                            signed: overlay})
+            begin, end = members[owner].split(b"<Relationship ")
+            hiding = ticketed("a.xml", "H").replace(b"</Relationships>", b"")
+            others = {name: data for name, data in members.items() if name != owner}
+            yield f"a ticket that hides that of {owner}", members, {
+                f"{owner}/[0].piece": hiding, **others, "a.xml": ticket(policy(option)).encode(),
+                f"{owner}/[1].last.piece": b"<Relationship " + end}, event
+
     def test_they_keep_the_bitmaps_or_are_refused(self):
-        for what, original, changed, event in self.changes():
+        for what, original, changed, event in (*self.changes(), *self.ticket_changes()):
             with self.subTest(what):
                 before, after = Job(archive_of(original)), Job(archive_of(changed))
                 if event:
