@@ -33,12 +33,14 @@ class xpsConsumer {
     virtual int32_t reset() = 0;
     virtual bool prepare() = 0;
 
-    // Sequence and document are copies that carry the ticket meant for the device.
+    // Sequence and document are copies that carry the ticket meant for the device; a document's is
+    // merged with the job's. `copies`: what the device has to make of the document, or of the sheet
+    // that the page is on.
     virtual bool jobBegin(cmnRef<xpsDocumentSeq> job) = 0;
     virtual bool jobEnd() = 0;
-    virtual bool documentBegin(cmnRef<xpsDocument> document) = 0;
+    virtual bool documentBegin(cmnRef<xpsDocument> document, uint32_t copies) = 0;
     virtual bool documentEnd() = 0;
-    virtual bool deliverPage(cmnRef<xpsPage> page) = 0;
+    virtual bool deliverPage(cmnRef<xpsPage> page, uint32_t copies) = 0;
     // IMO_NOTIFY_*
     virtual bool notify(uint32_t code) = 0;
 
@@ -47,6 +49,9 @@ class xpsConsumer {
     virtual void purgeCaches(uint32_t /*mask*/) {}
     virtual void purgeNow() {}
 
+    // The device makes copies of a document, or of a sheet, itself.
+    virtual bool hasRepeatDoc() { return false; }
+    virtual bool hasRepeatSheet() { return false; }
     virtual bool hasManualDuplex() { return false; }
     virtual bool hasSmartCollate() { return false; }
     // A two-sided document of one page may go out without a blank back.

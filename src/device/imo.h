@@ -123,9 +123,7 @@ enum {
     IMO_CAPS_TRIM_BAND_TO_CONTENT = 0x1,
     /* The device makes the `copies` of a sheet; else the system may send the sheet that often. */
     IMO_CAPS_REPEAT_SHEET = 0x2,
-    /* The same for the `copies` of a document, collated or not. A module without this bit must not
-       make them: on PPD and GPD printers it is told the ticket's count though the system sends
-       every copy. */
+    /* The same for the `copies` of a document, collated or not. */
     IMO_CAPS_REPEAT_DOC = 0x4,
     /* A side without colour is announced as such and comes in the gray format. Implies OPT_BW. */
     IMO_CAPS_OPT_GRAY = 0x8,
@@ -181,7 +179,8 @@ enum {
     IMO_OPTION_SIDE_MEDIA_OVERRIDE = 0x20,
     /* The document's own content has IMO_HINT_INFO_APPDATA, what the system adds has not. */
     IMO_OPTION_APPDATA_HINTS = 0x40,
-    /* Records carry the print ticket, in which what the system does itself is switched off. */
+    /* Records carry the print ticket, in which what the system does itself is switched off; on PPD
+     * and GPD printers it always comes as it is. */
     IMO_OPTION_PRINT_TICKETS = 0x80,
     /* Images blended from several objects come with a plane of 2, 4 or 24 bits (IMO_PLANE_TAG). The
      * first of the three that is set counts. */

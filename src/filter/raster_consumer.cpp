@@ -20,10 +20,6 @@
 
 namespace {
 
-uint32_t copiesOf(const ptTicket* ticket) {
-    return ticket ? ticket->pageCopiesGet() : 1;
-}
-
 xpsPackage& packageOf(const opcPart& part) {
     return static_cast<xpsPackage&>(*part.package());
 }
@@ -52,10 +48,6 @@ rovConsumer::rovConsumer(pntOut& output, uint32_t jobId, pntColorMgr& colors,
       memory_(memory),
       progress_(progress) {
     output.setConsumer(this);
-    if (configuration.noXmlConfiguration()) {
-        configuration.setDocCollateEnabled(true);
-        configuration.setDocCopyCountEnabled(true);
-    }
 }
 
 void rovConsumer::clear() {
@@ -99,8 +91,8 @@ bool rovConsumer::notify(uint32_t code) {
 
 // A record of 600 bytes for the printer, before anything else: a mark, a version, the size, the
 // address in UTF-16 and a closing mark.
-bool rovConsumer::sendPrinterAddress() {
-    const auto* const setting = jobTicket_ ? jobTicket_->get<ptJobQdxPrinterAddress>() : nullptr;
+bool rovConsumer::sendPrinterAddress(const ptTicket* ticket) {
+    const auto* const setting = ticket ? ticket->get<ptJobQdxPrinterAddress>() : nullptr;
     if (!configuration_.qdxEnabled() || !setting || setting->address().empty())
         return true;
     constexpr size_t size = 600, textAt = 12, closeAt = 596;
@@ -126,14 +118,13 @@ bool rovConsumer::sendPrinterAddress() {
 
 bool rovConsumer::jobBegin(cmnRef<xpsDocumentSeq> job) {
     progress_.step(0);
-    jobTicket_ = cmnRef<ptTicket>::share(job->ticket());
-    if (!sendPrinterAddress())
+    if (!sendPrinterAddress(job->ticket()))
         return false;
     xpsPackage& package = packageOf(*job);
     const uint32_t flags =
         (redrive_ ? IMO_JOBINFO_REDRIVE : 0) | (package.errors ? IMO_JOBINFO_ERROR_PAGE : 0);
     redrive_ = false;
-    if (!output_.jobBegin(jobTicket_.get(), jobId_, flags))
+    if (!output_.jobBegin(job->ticket(), jobId_, flags))
         return false;
     const uint32_t spaces[] = {pntSpaceSrgb, pntSpaceScrgb, pntSpaceSgray, pntSpaceScgray};
     return std::all_of(std::begin(spaces), std::end(spaces), [&](uint32_t space) {
@@ -142,26 +133,14 @@ bool rovConsumer::jobBegin(cmnRef<xpsDocumentSeq> job) {
 }
 
 bool rovConsumer::jobEnd() {
-    const bool good = allowRedrive(output_.jobEnd());
-    jobTicket_.reset();
-    return good;
+    return allowRedrive(output_.jobEnd());
 }
 
-bool rovConsumer::documentBegin(cmnRef<xpsDocument> document) {
+bool rovConsumer::documentBegin(cmnRef<xpsDocument> document, uint32_t copies) {
     progress_.step(1);
-    bool failed = false;
-    documentTicket_ = ptTicket::merge(jobTicket_.get(), document->ticket(), &failed);
-    if (failed)
-        return false;
-    const ptTicket* const ticket = documentTicket_.get();
-    const bool good =
-        output_.documentBegin(documentTicket_.get(), rovAllowsColor(configuration_, ticket),
-                              ticket ? ticket->documentCopiesGet() : 1);
-    if (output_.hasRepeatSheet())
-        configuration_.setPageCopyCountEnabled(false);
-    else if (configuration_.noXmlConfiguration())
-        configuration_.setPageCopyCountEnabled(true);
-    return good;
+    documentTicket_ = cmnRef<ptTicket>::share(document->ticket());
+    ptTicket* const ticket = documentTicket_.get();
+    return output_.documentBegin(ticket, rovAllowsColor(configuration_, ticket), copies);
 }
 
 bool rovConsumer::documentEnd() {
@@ -177,7 +156,7 @@ void rovConsumer::sheetBegin(const Side& side) {
     constexpr const char* location = "rovConsumer::sheetBegin";
     if (!held_ && !output_.queryMediaFormat(*side.page, side.ticket.get()))
         throw cmnException(location, "Failed to query media; err: %d", output_.status);
-    if (!output_.sheetBegin(*side.page, side.ticket.get(), copiesOf(side.ticket.get())))
+    if (!output_.sheetBegin(*side.page, side.ticket.get(), side.copies))
         throw cmnException(location, "Failed to begin sheet; err: %d", output_.status);
     sheetOpen_ = true;
     if (const Side front = std::exchange(held_, {})) {
@@ -188,8 +167,7 @@ void rovConsumer::sheetBegin(const Side& side) {
 }
 
 void rovConsumer::blankSheet(const Side& side) {
-    if (!allowRedrive(
-            output_.blankSheet(*side.page, side.ticket.get(), copiesOf(side.ticket.get())))) {
+    if (!allowRedrive(output_.blankSheet(*side.page, side.ticket.get(), side.copies))) {
         throw cmnException("rovConsumer::blankSheet", "Failed to emit blank sheet; err: %d",
                            output_.status);
     }
@@ -236,7 +214,7 @@ void rovConsumer::sideBlank(Side side) {
 
 // ----------------------------------------------------------------------------------------- pages
 
-bool rovConsumer::deliverPage(cmnRef<xpsPage> page) {
+bool rovConsumer::deliverPage(cmnRef<xpsPage> page, uint32_t copies) {
     if (redrive_)
         return true;
     return answer(progress_, [&] {
@@ -250,7 +228,7 @@ bool rovConsumer::deliverPage(cmnRef<xpsPage> page) {
             throw cmnException(location, "Failed to merge page and document tickets; uri: %ls",
                                page->name());
         }
-        print({std::move(page), std::move(ticket)});
+        print({std::move(page), std::move(ticket), copies});
     });
 }
 

@@ -28,14 +28,16 @@ class rovConsumer final : public xpsConsumer {
 
     bool jobBegin(cmnRef<xpsDocumentSeq> job) override;
     bool jobEnd() override;
-    bool documentBegin(cmnRef<xpsDocument> document) override;
+    bool documentBegin(cmnRef<xpsDocument> document, uint32_t copies) override;
     bool documentEnd() override;
-    bool deliverPage(cmnRef<xpsPage> page) override;
+    bool deliverPage(cmnRef<xpsPage> page, uint32_t copies) override;
     bool notify(uint32_t code) override;
 
     void purgeCaches(uint32_t mask) override { purge_ |= mask; }
     void purgeNow() override;
 
+    bool hasRepeatDoc() override { return output_.hasRepeatDoc(); }
+    bool hasRepeatSheet() override { return output_.hasRepeatSheet(); }
     bool hasManualDuplex() override { return output_.hasManualDuplex(); }
     bool hasSmartCollate() override { return output_.hasSmartCollate(); }
     bool hasCapsBit20() override { return output_.hasCapsBit20(); }
@@ -54,11 +56,12 @@ class rovConsumer final : public xpsConsumer {
     struct Side {
         cmnRef<xpsPage> page;
         cmnRef<ptTicket> ticket;
+        uint32_t copies = 1;  // of the sheet, for the device
         explicit operator bool() const { return static_cast<bool>(page); }
     };
 
     void clear();
-    bool sendPrinterAddress();
+    bool sendPrinterAddress(const ptTicket* ticket);
     // The output's answer to an event after which the device may want to start anew.
     bool allowRedrive(bool answer);
 
@@ -79,8 +82,7 @@ class rovConsumer final : public xpsConsumer {
     pntMemMgr& memory_;
     cmnProgress& progress_;
 
-    cmnRef<ptTicket> jobTicket_;
-    cmnRef<ptTicket> documentTicket_;  // merged with the job's
+    cmnRef<ptTicket> documentTicket_;
     // A blank front, whose media was asked for already. The sheet begins with the back, or is
     // blank.
     Side held_;

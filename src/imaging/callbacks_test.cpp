@@ -14,9 +14,9 @@ struct Consumer : xpsConsumer {
     bool prepare() override { return true; }
     bool jobBegin(cmnRef<xpsDocumentSeq>) override { return true; }
     bool jobEnd() override { return true; }
-    bool documentBegin(cmnRef<xpsDocument>) override { return true; }
+    bool documentBegin(cmnRef<xpsDocument>, uint32_t) override { return true; }
     bool documentEnd() override { return true; }
-    bool deliverPage(cmnRef<xpsPage>) override { return true; }
+    bool deliverPage(cmnRef<xpsPage>, uint32_t) override { return true; }
     bool notify(uint32_t) override { return true; }
     void purgeCaches(uint32_t mask) override { purged |= mask; }
     uint32_t purged = 0;

@@ -22,19 +22,21 @@ void ptTicket::scopeFilter() {
     });
 }
 
-cmnRef<ptTicket> ptTicket::filter(const cfgBase& configuration) noexcept try {
-    if (!filtered_) {
+cmnRef<ptTicket> ptTicket::filter(const cfgBase& configuration, const ptOwnCopies& own) noexcept
+    try {
+    if (!filtered_ || filteredFor_ != own) {
         const auto copy = cmnRef<ptTicket>::share(new ptTicket(*this, false));
         if (configuration.printTicketFilterEnabled())
-            copy->removeFor(configuration);
+            copy->removeFor(configuration, own);
         filtered_ = copy;
+        filteredFor_ = own;
     }
     return filtered_;
 } catch (const std::exception&) {
     return {};
 }
 
-void ptTicket::removeFor(const cfgBase& configuration) {
+void ptTicket::removeFor(const cfgBase& configuration, const ptOwnCopies& own) {
     const cfgBase& c = configuration;
     auto change = [](auto* setting, auto&& change) {
         if (setting)
@@ -60,16 +62,16 @@ void ptTicket::removeFor(const cfgBase& configuration) {
     }
     if (c.pageRangesEnabled())
         change(edit<ptDocumentPageRanges>(), [](ptPageRanges& ranges) { ranges.deviceReset(); });
-    if (c.docCollateEnabled())
-        select(edit<ptDocumentCollate>(), ptUncollated);
-    if (c.jobCollateEnabled())
-        select(edit<ptJobCollate>(), ptUncollated);
     auto once = [](ptParameterSetting& copies) { copies.setValue(1); };
-    if (c.docCopyCountEnabled())
-        change(edit<ptDocumentCopyCount>(), once);
-    if (c.jobCopyCountEnabled())
+    if (own.jobs) {
+        select(edit<ptJobCollate>(), ptUncollated);
         change(edit<ptJobCopyCount>(), once);
-    if (c.pageCopyCountEnabled())
+    }
+    if (own.documents) {
+        select(edit<ptDocumentCollate>(), ptUncollated);
+        change(edit<ptDocumentCopyCount>(), once);
+    }
+    if (own.sheets)
         change(edit<ptPageCopyCount>(), once);
     if (c.kelCoversEnabled()) {
         settings_[ptIdDocumentCoverFront].reset();

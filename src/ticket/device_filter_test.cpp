@@ -35,16 +35,6 @@ TEST_CASE("the device's copy lacks exactly what the system does itself") {
                                          F("kel:Stage", O("kel:PrinterImpression"))),
          F("kel:DocumentPageRanges",
            O("kel:SpecifiedPages") + F("kel:Stage", O("kel:ApplicationPage")))},
-        {&cfgSettings::docCollateEnabled, F("psk:DocumentCollate", O("psk:Collated")),
-         F("psk:DocumentCollate", O("psk:Uncollated"))},
-        {&cfgSettings::jobCollateEnabled, F("psk:JobCollateAllDocuments", O("psk:Collated")),
-         F("psk:JobCollateAllDocuments", O("psk:Uncollated"))},
-        {&cfgSettings::docCopyCountEnabled, Init("psk:DocumentCopiesAllPages", V(3)),
-         Init("psk:DocumentCopiesAllPages", V(1))},
-        {&cfgSettings::jobCopyCountEnabled, Init("psk:JobCopiesAllDocuments", V(3)),
-         Init("psk:JobCopiesAllDocuments", V(1))},
-        {&cfgSettings::pageCopyCountEnabled, Init("psk:PageCopies", V(3)),
-         Init("psk:PageCopies", V(1))},
         {&cfgSettings::kelCoversEnabled,
          F("kel:DocumentCoverBack", O("kel:PrintBoth") + media) +
              F("kel:DocumentCoverFront", O("kel:PrintBoth") + media),
@@ -83,13 +73,32 @@ TEST_CASE("the device's copy lacks exactly what the system does itself") {
         TicketTest test;
         for (const cfgSettings& settings : {one, nothing, off}) {
             ptTicket& ticket = test.add(row.ticket);
-            const auto device = ticket.filter(TestConfiguration(settings));
+            const auto device = ticket.filter(TestConfiguration(settings), {});
             REQUIRE(device);
             const bool filtered = settings == one;
             CHECK(TicketTest::written(*device) == (filtered ? row.device : row.ticket));
             CHECK(TicketTest::written(ticket) == row.ticket);
-            CHECK(ticket.filter(TestConfiguration(nothing)) == device);
+            CHECK(ticket.filter(TestConfiguration(nothing), {}) == device);
         }
+    }
+}
+
+TEST_CASE("the device's copy asks for the copies that the device makes") {
+    auto written = [](const ptOwnCopies& own) {
+        return Init("psk:DocumentCopiesAllPages", V(own.documents ? 1 : 3)) +
+               Init("psk:JobCopiesAllDocuments", V(own.jobs ? 1 : 3)) +
+               Init("psk:PageCopies", V(own.sheets ? 1 : 3)) +
+               F("psk:DocumentCollate", O(own.documents ? "psk:Uncollated" : "psk:Collated")) +
+               F("psk:JobCollateAllDocuments", O(own.jobs ? "psk:Uncollated" : "psk:Collated"));
+    };
+    TicketTest test;
+    ptTicket& ticket = test.add(written({}));
+    const TestConfiguration configuration;
+    for (const ptOwnCopies& own : {ptOwnCopies{true, false, false}, ptOwnCopies{false, true, false},
+                                   ptOwnCopies{false, false, true}, ptOwnCopies{}}) {
+        const auto device = ticket.filter(configuration, own);
+        CHECK(TicketTest::written(*device) == written(own));
+        CHECK(ticket.filter(configuration, own) == device);
     }
 }
 
@@ -99,6 +108,6 @@ TEST_CASE("device fonts are substituted once") {
     };
     TicketTest test;
     const auto device =
-        test.add(F("psk:PageDeviceFontSubstitution", O("psk:On"))).filter(Substituting());
+        test.add(F("psk:PageDeviceFontSubstitution", O("psk:On"))).filter(Substituting(), {});
     CHECK(device->get<ptPageDeviceFontSub>()->code() == ptSubstitutionOff);
 }

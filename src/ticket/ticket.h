@@ -17,6 +17,14 @@ class ptMediaSize;
 class ptMediaType;
 class xmlWriter;
 
+// Whose copies the system makes itself; the device makes all others.
+struct ptOwnCopies {
+    bool jobs = false;
+    bool documents = false;
+    bool sheets = false;
+    bool operator==(const ptOwnCopies&) const = default;
+};
+
 // The level at which a ticket is used; it counts for nothing what belongs to a higher one.
 enum ptScope : uint32_t { ptScopeJob, ptScopeDocument, ptScopePage, ptScopeUnknown };
 
@@ -97,9 +105,9 @@ class ptTicket : public opcPartManaged {
     // What holds when either may be missing, or both the same; null only when both are missing.
     // `failed` becomes true when they can't be merged.
     static cmnRef<ptTicket> merge(ptTicket* higher, ptTicket* lower, bool* failed) noexcept;
-    // The ticket for the device, without all that the system does itself. Made once: what callers
-    // change in it stays. Null on failure.
-    cmnRef<ptTicket> filter(const cfgBase& configuration) noexcept;
+    // The ticket for the device, without all that the system does itself. The same copies give the
+    // same ticket, which is not to be changed. Null on failure.
+    cmnRef<ptTicket> filter(const cfgBase& configuration, const ptOwnCopies& own) noexcept;
 
     // Writes the ticket as an XML document.
     bool serialize(cmnStream* stream) const noexcept;
@@ -164,7 +172,7 @@ class ptTicket : public opcPartManaged {
     }
 
     void completeFrom(const ptTicket& higher);
-    void removeFor(const cfgBase& configuration);
+    void removeFor(const cfgBase& configuration, const ptOwnCopies& own);
 
     uint32_t sequence_;
     uint32_t revision_ = 0;
@@ -180,6 +188,7 @@ class ptTicket : public opcPartManaged {
     std::array<std::unique_ptr<ptElement>, ptIdCount> settings_;
     Settings exceptions_;
     cmnRef<ptTicket> filtered_;
+    ptOwnCopies filteredFor_;
     Map<uint32_t, cmnRef<ptTicket>> merged_;  // by the other ticket's number
     size_t mergedWeight_ = 0;
 };

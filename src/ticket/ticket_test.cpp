@@ -413,7 +413,7 @@ TEST_CASE("whatever a ticket holds, it is written as a ticket that says the same
         ptTicket& page = test.add(random.entries(sound));
         const auto merged = document.merge(page);
         const auto twice = merged ? job.merge(*merged) : nullptr;
-        if (!twice || !twice->filter(configuration)) {
+        if (!twice || !twice->filter(configuration, {})) {
             ++unmerged;
             continue;
         }

@@ -6,6 +6,7 @@
 #include "ticket/settings/job.h"
 #include "ticket/settings/sheet.h"
 #include "ticket/ticket.h"
+#include "xps/copies.h"
 #include "xps/document.h"
 #include "xps/layout/chain.h"
 #include "xps/marks/maker.h"
@@ -38,30 +39,6 @@ constexpr BuiltIn builtIns[] = {
 template <class... Args>
 bool report(const char* location, const char* format, const Args&... args) {
     return cmnFail(0, 6, location, format, args...);
-}
-
-// Who makes the copies of a job: the whole sequence is repeated, or each document makes its own, or
-// the device does.
-struct JobCopies {
-    uint32_t requested = 1;
-    uint32_t job = 1;
-    xpsCopies document;
-    uint32_t device = 1;
-};
-
-JobCopies copiesOf(const ptTicket* ticket, const cfgBase& configuration) {
-    JobCopies copies;
-    if (!ticket)
-        return copies;
-    copies.requested = ticket->jobCopiesGet();
-    const auto* collate = ticket->get<ptJobCollate>();
-    if (!collate || collate->code() != ptCollated)
-        copies.document.count = copies.requested;
-    else if (configuration.jobCollateEnabled())
-        copies.job = copies.requested;
-    else
-        copies.device = copies.requested;
-    return copies;
 }
 
 }  // namespace
@@ -168,14 +145,12 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
         !errors)
         return processOverlay(sequence, *overlay);
 
+    const ptOwnCopies own = xpsOwnCopies(ticket.get(), *configuration, consumer);
+    xpsCopies copies = xpsCopiesOfJob(ticket.get(), own);
     cmnRef<ptTicket> deviceTicket;
-    if (ticket && !(deviceTicket = ticket->filter(*configuration)))
+    if (ticket && !(deviceTicket = ticket->filter(*configuration, own)))
         return report(location, "Failed to create a filtered print ticket for seq; uri: %ls",
                       sequence.name());
-    JobCopies copies = copiesOf(ticket.get(), *configuration);
-    if (copies.requested > 1 && configuration->printTicketFilterEnabled() &&
-        !deviceTicket->jobCopiesSet(copies.device))
-        return report(location, "Failed to update job copies in filtered ticket");
 
     const auto* signatures = ticket && configuration->digitalSignaturesEnabled()
                                  ? ticket->get<ptJobDigSigProcessing>()
@@ -186,22 +161,20 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
     if (signatures && signatures->code() == ptPrintOnlyValidSignatures &&
         validateSignatures() != dsValid)
         return false;
+    xpsCopies ofDocuments{.parts = copies.parts};
     // A single document repeats itself, which spares reading it again for each copy of one sheet.
-    if (copies.job > 1 && consumer.hasSmartCollate()) {
+    if (copies.sent > 1 && consumer.hasSmartCollate()) {
         if (!sequence.digestAll())
             return report(location, "Failed to count documents in sequence; uri: %ls",
                           sequence.name());
-        if (sequence.count() < 2) {
-            copies.document = {copies.job, true};
-            copies.job = 1;
-        }
+        if (sequence.count() < 2)
+            std::swap(copies.sent, ofDocuments.sent);
     }
 
     if (!consumer.jobBegin(sequence.cloneWithTicket(deviceTicket.get())))
         return false;
-    for (uint32_t left = copies.job; left && !consumer.isRedrive(); --left) {
-        copies.document.isLast = left == 1;
-        if (!runDocuments(consumer, sequence, ticket.get(), debugTicket, copies.document))
+    for (uint32_t left = copies.sent; left && !consumer.isRedrive(); --left) {
+        if (!runDocuments(consumer, sequence, ticket.get(), debugTicket, ofDocuments, left == 1))
             return false;
         sequence.reread();
     }
@@ -213,7 +186,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
 }
 
 bool xpsPackage::runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* ticket,
-                              ptTicket* debugTicket, const xpsCopies& copies) {
+                              ptTicket* debugTicket, const xpsCopies& copies, bool isLast) {
     const auto* order =
         ticket && configuration->pageOrderEnabled() ? ticket->get<ptJobPageOrder>() : nullptr;
     const bool reverse = order && order->code() == ptOrderReverse;
@@ -224,7 +197,7 @@ bool xpsPackage::runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, p
                           "Failed to query document in sequence; uri: %ls", sequence.name());
         if (!document)
             return true;
-        if (!processDoc(consumer, *document, ticket, debugTicket, copies))
+        if (!processDoc(consumer, *document, ticket, debugTicket, copies, isLast))
             return false;
     }
     return true;

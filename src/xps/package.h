@@ -59,13 +59,14 @@ class xpsPackage final : public opcPackage, public xpsProfileSource {
     bool runJob(xpsConsumer& consumer);
     bool processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* userTicket,
                     ptTicket* debugTicket);
+    // `fromJob`: what each document makes of the job's copies. `isLast`: the job is not sent again.
     bool runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptTicket* ticket,
-                      ptTicket* debugTicket, const xpsCopies& copies);
+                      ptTicket* debugTicket, const xpsCopies& fromJob, bool isLast);
     // Sends all copies of one document through the layout to the consumer. The tickets may be null.
     // False when the job is over: after an event, or because it was cancelled or the consumer
     // refused.
     bool processDoc(xpsConsumer& consumer, xpsDocument& document, ptTicket* jobTicket,
-                    ptTicket* debugTicket, const xpsCopies& copies);
+                    ptTicket* debugTicket, const xpsCopies& fromJob, bool isLast);
     // Stores the job's first page, with its resources and without its ticket, as an overlay
     // package: a new file in the setting's directory, named by the time. The directory must lie in
     // the folder that the printer's host has for overlays. False after an event; then no file is

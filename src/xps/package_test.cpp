@@ -16,7 +16,7 @@ const std::string front = F("psk:PageForceFrontSide", O("psk:ForceFrontSide"));
 struct Case {
     std::vector<int> pages;
     std::string jobTicket;
-    const char* system;  // what it does itself: j job, d document, p page copies; J, D collation
+    const char* system;  // what it does itself: d document, p page copies; J, D collation
     const char* device;  // s smart collation
     std::string expected;
     std::string documentTicket = "";
@@ -31,7 +31,6 @@ std::string run(const Case& c) {
     document.setTicket("job.fdseq", c.jobTicket);
     document.setTicket("1.fdoc", c.documentTicket);
     cfgSettings settings;
-    settings.jobCopyCountEnabled = has(c.system, 'j');
     settings.docCopyCountEnabled = has(c.system, 'd');
     settings.pageCopyCountEnabled = has(c.system, 'p');
     settings.jobCollateEnabled = has(c.system, 'J');

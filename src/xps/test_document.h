@@ -103,14 +103,14 @@ struct TestConsumer : xpsConsumer {
     bool prepare() override { return true; }
     bool jobBegin(cmnRef<xpsDocumentSeq> job) override {
         redrive = false;
-        return add("J", job->ticket(), &ptTicket::jobCopiesGet, "(");
+        return add("J", job->ticket() ? job->ticket()->jobCopiesGet() : 1, "(");
     }
     bool jobEnd() override { return add(")"); }
-    bool documentBegin(cmnRef<xpsDocument> document) override {
-        return add("D", document->ticket(), &ptTicket::documentCopiesGet, "(");
+    bool documentBegin(cmnRef<xpsDocument>, uint32_t copies) override {
+        return add("D", copies, "(");
     }
     bool documentEnd() override { return add(")"); }
-    bool deliverPage(cmnRef<xpsPage> page) override {
+    bool deliverPage(cmnRef<xpsPage> page, uint32_t copies) override {
         if (onPage && !onPage(*page))
             return false;
         std::string name = "-";
@@ -119,8 +119,7 @@ struct TestConsumer : xpsConsumer {
             name = name.substr(0, name.find(".fpage"));
             std::replace(name.begin(), name.end(), '/', '.');
         }
-        return add(name, page->ticket(), &ptTicket::pageCopiesGet,
-                   page->has(xpsPageSingleSide) ? "! " : " ");
+        return add(name, copies, page->has(xpsPageSingleSide) ? "! " : " ");
     }
     bool notify(uint32_t) override { return add("turn "); }
 
@@ -146,18 +145,23 @@ struct TestConsumer : xpsConsumer {
         trace += text;
         return true;
     }
-    bool add(const std::string& text, const ptTicket* ticket,
-             uint32_t (ptTicket::*copies)() const noexcept, const char* end) {
-        const uint32_t n = ticket ? (ticket->*copies)() : 1;
-        return add(text + (n == 1 ? "" : "x" + std::to_string(n)) + end);
+    bool add(const std::string& text, uint32_t copies, const char* end) {
+        return add(text + (copies == 1 ? "" : "x" + std::to_string(copies)) + end);
     }
 };
+
+// The settings of a description in XML, which says what copies the device makes: here, all but
+// those that the settings name.
+inline cfgSettings describedInXml(cfgSettings settings) {
+    settings.noXmlConfiguration = false;
+    return settings;
+}
 
 // A document opened as a job.
 struct TestJob {
     explicit TestJob(const TestDocument& document, const cfgSettings& settings = {},
                      const cfgCreationBlock_t& creation = {}, bool arriving = false)
-        : configuration(settings, creation),
+        : configuration(describedInXml(settings), creation),
           bytes(makeArchive(document.parts)),
           stream(arriving ? cmnRef<cmnStream>(cmnMake<ArrivingStream>(bytes))
                           : cmnRef<cmnStream>(cmnMake<cmnStreamMem>(std::string_view(bytes)))),

@@ -131,10 +131,7 @@ bool rovOut::jobBegin(ptTicket* ticket, uint32_t jobId, uint32_t flags) {
     if (!mapImoError(functions.jobBeginEx ? module_.call(functions.jobBeginEx, &info)
                                           : module_.call(functions.jobBegin, jobId)))
         return false;
-    if (capsQuery() && hasRepeatDoc()) {
-        configuration_.setDocCollateEnabled(false);
-        configuration_.setDocCopyCountEnabled(false);
-    }
+    capsQuery();
     return succeed();
 }
 
@@ -170,14 +167,14 @@ bool rovOut::documentBegin(ptTicket* ticket, bool color, uint32_t copies) {
     info.name = name.get();
     info.comment = comment.c_str();
     info.color = color;
-    info.copies = copies;
+    info.copies = isUnfiltered_ && ticket ? ticket->documentCopiesGet() : copies;
     addData(data, info);
     if (functions.documentBeginEx && !addTicket(ticket, info))
         return false;
     return mapImoError(functions.documentBeginEx
                            ? module_.call(functions.documentBeginEx, &info)
                            : module_.call(functions.documentBegin, comment.c_str(), color, 0,
-                                          copies, info.deviceDataSize, info.deviceData)) &&
+                                          info.copies, info.deviceDataSize, info.deviceData)) &&
            askForDocument();
 }
 
@@ -241,7 +238,8 @@ bool rovOut::askMedia(uint32_t code, xpsPage& page, ptTicket* ticket) {
 
 // ---------------------------------------------------------------------------------------- sheets
 
-IMO_SHEETINFO rovOut::sheetInfo(const xpsPage& page, uint32_t copies) const {
+IMO_SHEETINFO rovOut::sheetInfo(const xpsPage& page, const ptTicket* ticket,
+                                uint32_t copies) const {
     const auto thousandths = [](int32_t pixels, uint32_t resolution) {
         return static_cast<uint32_t>(MulDiv(pixels, 1000, static_cast<int32_t>(resolution)));
     };
@@ -253,29 +251,30 @@ IMO_SHEETINFO rovOut::sheetInfo(const xpsPage& page, uint32_t copies) const {
     info.inputBin = media.inputBin;
     info.mediaType = media.mediaType;
     info.duplex = page.has(xpsPageSingleSide) ? uint32_t{IMO_DUPLEX_NONE} : media.duplex;
-    info.copies = copies;
+    info.copies = isUnfiltered_ && ticket ? ticket->pageCopiesGet() : copies;
     return info;
 }
 
 bool rovOut::sheetBegin(xpsPage& page, ptTicket* ticket, uint32_t copies) {
     const ImoFunctionTable& functions = module_.functions;
-    IMO_SHEETINFO info = sheetInfo(page, copies);
+    IMO_SHEETINFO info = sheetInfo(page, ticket, copies);
     if (functions.sheetBeginEx && !addTicket(ticket, info))
         return false;
     return mapImoError(functions.sheetBeginEx
                            ? module_.call(functions.sheetBeginEx, &info)
                            : module_.call(functions.sheetBegin, info.resolution, info.mediaSize,
-                                          info.inputBin, info.mediaType, info.duplex, copies));
+                                          info.inputBin, info.mediaType, info.duplex, info.copies));
 }
 
 bool rovOut::blankSheet(xpsPage& page, ptTicket* ticket, uint32_t copies) {
     const ImoFunctionTable& functions = module_.functions;
-    const IMO_SHEETINFO info = sheetInfo(page, copies);
+    const IMO_SHEETINFO info = sheetInfo(page, ticket, copies);
     if (functions.blankSheetEx || functions.blankSheet) {
         return mapImoError(functions.blankSheetEx
                                ? module_.call(functions.blankSheetEx, &info)
                                : module_.call(functions.blankSheet, info.resolution, info.mediaSize,
-                                              info.inputBin, info.mediaType, info.duplex, copies));
+                                              info.inputBin, info.mediaType, info.duplex,
+                                              info.copies));
     }
     return sheetBegin(page, ticket, copies) && blankSide(page, ticket) &&
            (!page.has(xpsPageHasBack) || blankSide(page, ticket)) && sheetEnd();

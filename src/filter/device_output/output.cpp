@@ -95,7 +95,8 @@ rovOut::rovOut(pntMemMgr& memory, imoProvider& provider, cmnStream& data, cfgBas
       memory_(memory),
       module_(provider, utf8(configuration.creationString()).c_str(), *this) {
     ask(IMO_QUERY_OPTIONS, options_);
-    if (wants(IMO_OPTION_UNFILTERED_PRINT_TICKETS))
+    isUnfiltered_ = wants(IMO_OPTION_UNFILTERED_PRINT_TICKETS);
+    if (isUnfiltered_)
         configuration.setPrintTicketFilterEnabled(false);
 
     uint32_t trace = kUsualTrace, size = 0;

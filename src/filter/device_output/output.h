@@ -192,7 +192,7 @@ class rovOut : public pntOut {
     static Bytes collectDeviceData(const ptDeviceData* setting);
     static Bytes sideData(const ptTicket* ticket);
     bool askMedia(uint32_t code, xpsPage& page, ptTicket* ticket);
-    IMO_SHEETINFO sheetInfo(const xpsPage& page, uint32_t copies) const;
+    IMO_SHEETINFO sheetInfo(const xpsPage& page, const ptTicket* ticket, uint32_t copies) const;
     cmnRectInt sideRect(const cmnRectInt& content);
     void adjustRect(cmnRectInt& rect);
     static Objects createObjectInfo(xamlFixedPage& root);
@@ -209,6 +209,8 @@ class rovOut : public pntOut {
 
     uint32_t caps_ = 0;     // IMO_CAPS_*
     uint32_t options_ = 0;  // IMO_OPTION_*
+    // The module takes print tickets as they are, and finds their numbers of copies in all records.
+    bool isUnfiltered_ = false;
     uint32_t colorFormat_ = 0;
     uint32_t grayFormat_ = 0;
     Flagged manualDuplex_;

@@ -83,7 +83,7 @@ constexpr Row rows[] = {
     {[](const Document& d) { return d.ranges && d.ranges->stage() == ptPrinterImpression; },
      make<xpsLayoutSideRanges>},
     {[](const Document& d) { return d.reverse; }, make<xpsLayoutReverse>},
-    {[](const Document& d) { return d.collated > 1 && d.consumer.hasSmartCollate(); },
+    {[](const Document& d) { return d.copies.sent > 1 && d.consumer.hasSmartCollate(); },
      make<xpsPackage::PageSmartCollate>},
     {[](const Document& d) { return d.duplex && d.consumer.hasManualDuplex(); },
      make<xpsLayoutManualDuplex>},
@@ -115,10 +115,6 @@ bool report(const char* format, const Args&... args) {
     return false;
 }
 
-uint32_t multiply(uint32_t a, uint32_t b) {
-    return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{a} * b, INT32_MAX));
-}
-
 void readTicket(Document& layout) {
     const ptTicket* ticket = layout.ticket.get();
     if (!ticket)
@@ -145,35 +141,22 @@ void readTicket(Document& layout) {
         layout.ranges = ticket->get<ptDocumentPageRanges>();
 }
 
-// Shares the copies out; answers those that the device makes.
-uint32_t shareCopies(Document& layout, const xpsCopies& jobCopies) {
-    const cfgBase& configuration = layout.configuration;
-    uint32_t copies = layout.ticket ? layout.ticket->documentCopiesGet() : 1;
-    if (jobCopies.collated)
-        layout.collated = jobCopies.count;
-    else
-        copies = multiply(copies, jobCopies.count);
-    const bool collate = xpsSelected<ptDocumentCollate>(layout.ticket.get());
-    if (collate && configuration.docCollateEnabled())
-        layout.collated = multiply(layout.collated, copies);
-    else if (!collate && configuration.docCopyCountEnabled())
-        layout.uncollated = copies;
-    else
-        return copies;
-    return 1;
-}
-
-// The document's own ticket as the device is to see it. False after an event.
-bool makeDeviceTicket(const Document& layout, const xpsDocument& document, uint32_t copies,
-                      cmnRef<ptTicket>& ticket) {
-    if (document.ticket() && !(ticket = document.ticket()->filter(layout.configuration)))
-        return report("Failed to create a filtered ticket for doc; uri: %ls", document.name());
-    const uint32_t asked = layout.ticket ? layout.ticket->documentCopiesGet() : 1;
-    if ((copies == 1 && asked == 1) || !layout.configuration.printTicketFilterEnabled())
-        return true;
+// Shares the copies out and makes the ticket for the device. False after an event.
+bool shareCopies(Document& layout, const xpsDocument& document, const xpsCopies& fromJob) {
+    ptTicket* const ticket = layout.ticket.get();
+    const ptOwnCopies own = xpsOwnCopies(ticket, layout.configuration, layout.consumer);
+    layout.copies = xpsCopiesOfDocument(ticket, own, fromJob);
     if (!ticket)
-        ticket = xpsTicketCache::copyOf(nullptr, layout.package);
-    return ticket->documentCopiesSet(copies) ||
+        return true;
+    layout.deviceTicket = ticket->filter(layout.configuration, own);
+    if (!layout.deviceTicket)
+        return report("Failed to create a filtered ticket for doc; uri: %ls", document.name());
+    const uint32_t told = layout.copies.told;
+    if (!layout.configuration.printTicketFilterEnabled() ||
+        layout.deviceTicket->documentCopiesGet() == told)
+        return true;
+    layout.deviceTicket = xpsTicketCache::copyOf(layout.deviceTicket.get(), layout.package);
+    return layout.deviceTicket->documentCopiesSet(told) ||
            report("Unable to set document copies in filtered ticket");
 }
 
@@ -207,7 +190,7 @@ bool runPass(Document& layout, xpsDocument& document, bool isLast) {
 }  // namespace
 
 bool xpsPackage::processDoc(xpsConsumer& consumer, xpsDocument& document, ptTicket* jobTicket,
-                            ptTicket* debugTicket, const xpsCopies& copies) {
+                            ptTicket* debugTicket, const xpsCopies& fromJob, bool isLast) {
     if (cancelled() || !document.digest())
         return false;
     bool failed = false;
@@ -221,13 +204,13 @@ bool xpsPackage::processDoc(xpsConsumer& consumer, xpsDocument& document, ptTick
 
     Document layout{*this, consumer, *configuration, std::move(ticket), debugTicket};
     readTicket(layout);
-    cmnRef<ptTicket> deviceTicket;
-    if (!makeDeviceTicket(layout, document, shareCopies(layout, copies), deviceTicket))
+    if (!shareCopies(layout, document, fromJob))
         return false;
-    for (uint32_t left = layout.collated; left && !layout.collationDone && !consumer.isRedrive();
-         --left) {
-        if (!consumer.documentBegin(document.cloneWithTicket(deviceTicket.get())) ||
-            !runPass(layout, document, copies.isLast && left == 1) || !consumer.documentEnd())
+    const xpsCopies& copies = layout.copies;  // become less when there is only one sheet
+    for (uint32_t pass = 1; pass <= copies.sent && !consumer.isRedrive(); ++pass) {
+        if (!consumer.documentBegin(document.cloneWithTicket(layout.deviceTicket.get()),
+                                    copies.told) ||
+            !runPass(layout, document, isLast && pass == copies.sent) || !consumer.documentEnd())
             return false;
         document.reread();
     }

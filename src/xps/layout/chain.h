@@ -18,10 +18,3 @@ class xpsLayoutChain {
   private:
     std::vector<std::unique_ptr<xpsLayout>> stages_;
 };
-
-// Copies of the job that a document makes itself.
-struct xpsCopies {
-    uint32_t count = 1;
-    bool collated = false;  // the whole document is repeated, whatever its ticket says of collation
-    bool isLast = true;     // the job is not repeated behind them
-};

@@ -1,8 +1,7 @@
 #include "xps/layout/delivery.h"
 
-#include <algorithm>
-
 #include "bitmap/consumer.h"
+#include "ticket/settings/sheet.h"
 
 bool xpsPackage::PageLoad::page(cmnRef<xpsPage> page) {
     const xpsPackage& package = document_.package;
@@ -24,7 +23,7 @@ bool xpsPackage::PageSmartCollate::sheet(xpsSheet sheet) {
 
 bool xpsPackage::PageSmartCollate::flush() {
     if (first_.front) {
-        document_.collationDone = true;
+        document_.copies.leaveToPart();
         if (!passSheet(std::move(first_)))
             return false;
     }
@@ -36,26 +35,22 @@ bool xpsPackage::PageSink::sheet(xpsSheet sheet) {
     if (document_.package.cancelled() || !front->load() || (back && !back->load()))
         return false;
     const cmnRef<ptTicket> ticket = ticketOf(*front);
-    uint64_t copies = ticket ? ticket->pageCopiesGet() : 1;
-    for (const uint32_t factor :
-         {document_.uncollated, document_.collationDone ? document_.collated : 1})
-        copies = std::min<uint64_t>(copies * factor, INT32_MAX);
-
-    const bool own = document_.configuration.pageCopyCountEnabled();
-    const auto device = static_cast<uint32_t>(own ? 1 : copies);
-    setDeviceTicket(*front, device);
+    const ptOwnCopies own = xpsOwnCopies(ticket.get(), document_.configuration, document_.consumer);
+    const xpsCopies copies = xpsCopiesOfSheet(ticket.get(), own, document_.copies);
+    setDeviceTicket(*front, own, copies.told);
     if (back)
-        setDeviceTicket(*back, device);
-    for (uint64_t left = own ? copies : 1; left; --left)
-        if (!deliverSide(front, left == 1) || (back && !deliverSide(back, left == 1)))
+        setDeviceTicket(*back, own, copies.told);
+    for (uint32_t left = copies.sent; left; --left)
+        if (!deliverSide(front, copies.told, left == 1) ||
+            (back && !deliverSide(back, copies.told, left == 1)))
             return false;
     return true;
 }
 
-// The page's own ticket as the device is to see it, asking for that many copies.
-void xpsPackage::PageSink::setDeviceTicket(xpsPage& page, uint32_t copies) {
+// The page's own ticket as the device is to see it: it says the same as the device is told.
+void xpsPackage::PageSink::setDeviceTicket(xpsPage& page, const ptOwnCopies& own, uint32_t copies) {
     cmnRef<ptTicket> ticket;
-    if (page.ticket() && !(ticket = page.ticket()->filter(document_.configuration)))
+    if (page.ticket() && !(ticket = page.ticket()->filter(document_.configuration, own)))
         throw cmnException("xpsPackage::PageSink::setDeviceTicket",
                            "Failed to create a filtered ticket for page; uri: %ls", page.name());
     page.setTicket(getCopyCountTicket(std::move(ticket), copies).get());
@@ -63,10 +58,12 @@ void xpsPackage::PageSink::setDeviceTicket(xpsPage& page, uint32_t copies) {
 
 cmnRef<ptTicket> xpsPackage::PageSink::getCopyCountTicket(cmnRef<ptTicket> ticket,
                                                           uint32_t copies) {
-    const uint32_t present = ticket ? ticket->pageCopiesGet() : 1;
+    const bool isOwn = ticket && ticket->get<ptPageCopyCount>();
+    const ptTicket* const valid = isOwn ? ticket.get() : document_.deviceTicket.get();
+    const uint32_t present = valid ? valid->pageCopiesGet() : 1;
     if (!document_.configuration.printTicketFilterEnabled() || present == copies)
         return ticket;
-    return copyTickets_.get(ticket.get(), document_.package, [copies](ptTicket& changed) {
+    return copyTickets_[copies].get(ticket.get(), document_.package, [copies](ptTicket& changed) {
         if (!changed.pageCopiesSet(copies))
             throw cmnException("xpsPackage::PageSink::getCopyCountTicket",
                                "Failed to set page copy count in new ticket");
@@ -75,9 +72,10 @@ cmnRef<ptTicket> xpsPackage::PageSink::getCopyCountTicket(cmnRef<ptTicket> ticke
 }
 
 // Hands over a copy of the side, or at last the side itself.
-bool xpsPackage::PageSink::deliverSide(cmnRef<xpsPage>& side, bool last) {
+bool xpsPackage::PageSink::deliverSide(cmnRef<xpsPage>& side, uint32_t copies, bool last) {
     xpsConsumer& consumer = document_.consumer;
     if (document_.package.cancelled() || !side->xamlLoad(consumer.reserved16()))
         return false;
-    return consumer.deliverPage(last ? std::move(side) : cmnRef<xpsPage>::share(side->clone()));
+    return consumer.deliverPage(last ? std::move(side) : cmnRef<xpsPage>::share(side->clone()),
+                                copies);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "xps/layout/stage.h"
 #include "xps/package.h"
 
@@ -32,9 +34,9 @@ class xpsPackage::PageSink final : public xpsSheetLayout {
 
   private:
     bool sheet(xpsSheet sheet) override;
-    void setDeviceTicket(xpsPage& page, uint32_t copies);
+    void setDeviceTicket(xpsPage& page, const ptOwnCopies& own, uint32_t copies);
     cmnRef<ptTicket> getCopyCountTicket(cmnRef<ptTicket> ticket, uint32_t copies);
-    bool deliverSide(cmnRef<xpsPage>& side, bool last);
+    bool deliverSide(cmnRef<xpsPage>& side, uint32_t copies, bool last);
 
-    xpsTicketCache copyTickets_;
+    std::map<uint32_t, xpsTicketCache> copyTickets_;  // by the copies that they ask for
 };

@@ -8,6 +8,7 @@
 #include "foundation/failure.h"
 #include "foundation/ref.h"
 #include "ticket/ticket.h"
+#include "xps/copies.h"
 #include "xps/page.h"
 
 class ptBinding;
@@ -38,10 +39,8 @@ struct xpsLayoutDocument {
     const ptInterleaves* interleaves = nullptr;
     const ptPageRanges* ranges = nullptr;
 
-    uint32_t uncollated = 1;  // copies of each sheet that the last stage makes
-    uint32_t collated = 1;    // passes of the whole document
-    // A document of one sheet: what is left of the passes has become copies of the sheet.
-    bool collationDone = false;
+    xpsCopies copies = {};
+    cmnRef<ptTicket> deviceTicket = nullptr;  // `ticket` as the device is to see it
 };
 
 // Tickets that a stage derives from those of its pages: the same source gives the same derived one

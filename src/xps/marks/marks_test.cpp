@@ -62,7 +62,7 @@ TEST_CASE("Marks that the system doesn't apply reach the device whole, and nothi
         CAPTURE(entry);
         REQUIRE(test.good);
         CHECK(!test.ticket.tree().findChild(ptKindFeature));
-        CHECK(TicketTest::written(*test.ticket.filter(test.job.configuration)) ==
+        CHECK(TicketTest::written(*test.ticket.filter(test.job.configuration, {})) ==
               parameters + entry);
     }
 }
@@ -88,7 +88,7 @@ TEST_CASE("Marks that are refused") {
         Loaded test(parameters + entry, settings);
         CAPTURE(entry);
         REQUIRE(test.good);
-        CHECK(TicketTest::written(*test.ticket.filter(test.job.configuration)) ==
+        CHECK(TicketTest::written(*test.ticket.filter(test.job.configuration, {})) ==
               parameters + entry);
         xmlName_t option;
         CHECK(!test.ticket.featureOptionNameGet(test.ticket.tree().findChild(ptKindFeature)->name(),
