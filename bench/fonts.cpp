@@ -1,6 +1,4 @@
 #include <cstdio>
-#include <fstream>
-#include <iterator>
 #include <string>
 #include <vector>
 
@@ -9,24 +7,18 @@
 
 #include "fonts/core/character.h"
 #include "fonts/core/engine.h"
-#include "fonts/postscript/technology.h"
-#include "fonts/truetype/technology.h"
+#include "fonts/postscript/test_font_builder.h"
+#include "fonts/truetype/test_font_builder.h"
 #include "measure.h"
 
 // Making glyphs of 12 points at 600 dpi, against the system's font library, and fetching them from
-// the cache.
+// the cache. Then what a step of the engine's meter takes, for glyphs that do little else than one
+// kind of work: all should lie between 0.4 and 2.4 nanoseconds.
 
 namespace {
 
 constexpr int pixelsPerEm = 100;
 constexpr std::uint32_t glyphCount = 60;
-
-using FontFile = std::vector<std::uint8_t>;
-
-FontFile readFont(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 FzenFontRequest makeRequest(const FontFile& font) {
     FzenFontRequest request{};
@@ -100,6 +92,91 @@ void measure(const std::string& path, std::uint32_t first) {
     fzenFontListRelease(context);
 }
 
+// ----- Steps -----------------------------------------------------------------------------------
+
+void measureStep(const std::string& name, const FzenFontRequest& request, std::uint32_t first,
+                 std::uint32_t count = 1) {
+    PostScriptEngine engine;
+    FzenMeter& meter = engine.context.meter;
+    std::uint64_t steps = 0;
+    const double seconds = bestSeconds([&] {
+        fzenCachePurge(engine.context);
+        steps = meter.done;
+        FzenChar* character;
+        for (std::uint32_t i = 0; i < count; ++i)
+            engine.get(request, first + i, character);
+        steps = meter.done - steps;
+    });
+    std::printf("%-44s %10.2f ns a step\n", name.c_str(),
+                seconds * 1e9 / static_cast<double>(steps));
+}
+
+std::string repeated(int count, const std::string& text) {
+    std::string result;
+    while (count-- > 0)
+        result += text;
+    return result;
+}
+
+// A font with one glyph of so many points, and its program.
+FontFile programFont(int points, const FontBytes& program) {
+    FontBuilder builder;
+    std::vector<DesignPoint> outline;
+    for (int i = 0; i < points; ++i)
+        outline.push_back({i % 2 * 500 + i % 7, i % 3 * 300});
+    builder.tables["maxp"].set16(6, points);
+    builder.addGlyph(outline, program);
+    return builder.build();
+}
+
+// Glyph 2 is 100 composites of 100 empty glyphs.
+FontFile compositeFont() {
+    FontBuilder builder;
+    builder.glyphs.emplace_back();
+    for (const int glyph : {0, 1}) {
+        FontBytes components;
+        for (int left = 100; left-- > 0;)
+            components.words({2 | (left ? 0x20 : 0), glyph, 0});
+        builder.addComposite(components);
+    }
+    return builder.build();
+}
+
+// Calls a subroutine a thousand times.
+FontFile subroutineFont(const std::string& program) {
+    CffBuilder builder;
+    builder.subrs = {type2(repeated(40, " -106 callsubr")), type2(repeated(25, " -105 callsubr")),
+                     type2(program)};
+    builder.glyphs = {type2("0 hmoveto -107 callsubr endchar")};
+    return builder.pack();
+}
+
+void measureSteps() {
+    const std::string text = "%!\n" + repeated(500'000, "a ");
+    const struct {
+        const char* name;
+        FontFile font;
+        std::uint32_t glyph;
+        bool isPostScript;
+    } cases[] = {
+        {"a program that only jumps", programFont(4, {0xB8, 0xFF, 0xFD, 0x1C}), 0, false},
+        {"one that moves all points", programFont(5000, {0xB0, 1, 0x37, 0xB8, 0xFF, 0xFA, 0x1C}), 0,
+         false},
+        {"one that moves points at a slant",
+         programFont(9, {0xB1, 1, 2, 0x87, 0xB1, 1, 1, 0xFF, 0xB8, 0xFF, 0xF5, 0x1C}), 0, false},
+        {"a composite of nothing", compositeFont(), 2, false},
+        {"an outline that goes up and down", programFont(5000, {}), 0, false},
+        {"long numbers", subroutineFont(repeated(47, " 1.5") + " rmoveto"), 0, true},
+        {"short numbers", subroutineFont(repeated(47, " #8C") + " rmoveto"), 0, true},
+        {"the text of a font program", {text.begin(), text.end()}, 0, true},
+    };
+    for (const auto& c : cases)
+        measureStep(c.name,
+                    c.isPostScript ? PostScriptEngine::cffRequest(c.font, 30)
+                                   : TrueTypeEngine::request(c.font, 30),
+                    c.glyph);
+}
+
 }  // namespace
 
 int main() {
@@ -114,4 +191,14 @@ int main() {
     for (const char* name :
          {"opentype/noto/NotoSansCJK-Regular.ttc", "opentype/noto/NotoSerifCJK-Bold.ttc"})
         measure(fonts + name, ideographs);
+
+    for (const char* name :
+         {"truetype/dejavu/DejaVuSans.ttf", "opentype/urw-base35/NimbusSans-Regular.otf"})
+        for (const int size : {10, 100, 400}) {
+            const FontFile font = readFont(fonts + name);
+            measureStep(std::string(name).substr(std::string(name).rfind('/') + 1) + ", " +
+                            std::to_string(size) + " pixels",
+                        TrueTypeEngine::request(font, size), letters, glyphCount);
+        }
+    measureSteps();
 }

@@ -114,7 +114,9 @@ constexpr cmnWork color{150};     // converted or mixed
 constexpr cmnWork rampColor{75};  // looked up in a gradient
 constexpr cmnWork stop{300};      // of a gradient
 constexpr cmnWork glyphPlace{100};
-constexpr cmnWork glyph{200};  // drawn, or made an outline
+constexpr cmnWork glyph{200};         // drawn, or made an outline
+constexpr cmnWork fontBytes{1, 4};    // read from a part, or summed up for a face
+constexpr cmnWork charStringByte{2};  // followed to the top of a glyph
 // Pixels.
 constexpr cmnWork solidPixels{1, 6};  // painted with one colour
 constexpr cmnWork maskPixels{1, 32};  // of a mask of bits

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "foundation/numbers.h"
 
 // A 'CFF ' table: header, list of names, list of Top dictionaries, list of strings, list of global
@@ -156,6 +157,7 @@ bool HighestPoint::run(otfTable code, uint32_t level) {
     if (code.size() > bytesLeft_)
         return false;
     bytesLeft_ -= static_cast<uint32_t>(code.size());
+    cmnMeter::charge(cmnCost::charStringByte, code.size());
     for (uint64_t at = 0; at < code.size();) {
         const uint32_t byte = code.u8(at);
         if (byte == 255) {

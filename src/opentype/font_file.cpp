@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "foundation/stream.h"
 
 // A font file is a directory of tables, each with a tag, a checksum, an offset and a length; a
@@ -21,6 +22,7 @@ template <class... Args>
 
 // The sum of a table's words; the last one is filled up with zeros.
 uint32_t checksum(otfTable table) {
+    cmnMeter::charge(cmnCost::fontBytes, table.size());
     uint32_t sum = 0;
     const uint64_t whole = table.size() / 4 * 4;
     for (uint64_t at = 0; at < whole; at += 4) {
@@ -454,9 +456,11 @@ bool cmnOtf::getName(Names& list, uint32_t nameId, uint32_t platform, uint32_t e
     const auto matches = [](uint32_t wanted, uint32_t value) {
         return wanted == anyOf || wanted == value;
     };
+    constexpr size_t namesMax = 1000;  // of one kind; more than any font has
     const size_t before = list.size();
     const otfTable strings = name_.from(name_.u16(4));
-    for (uint32_t i = 0, count = name_.u16(2); i < count; ++i) {
+    cmnMeter::charge(cmnCost::compare, name_.u16(2));
+    for (uint32_t i = 0, count = name_.u16(2); i < count && list.size() - before < namesMax; ++i) {
         const otfTable record = name_.from(6 + uint64_t{i} * 12, 12);
         if (record.size() < 12)
             break;
@@ -464,6 +468,7 @@ bool cmnOtf::getName(Names& list, uint32_t nameId, uint32_t platform, uint32_t e
             !matches(language, record.u16(4)) || record.u16(6) != nameId)
             continue;
         const otfTable text = strings.from(record.u16(10), record.u16(8));
+        cmnMeter::charge(cmnCost::compare, text.size());
         const uint32_t unit = record.u16(0) == 1 ? 1 : 2;  // Macintosh names are bytes
         cmnString name;
         for (uint64_t at = 0; at + unit <= text.size(); at += unit)

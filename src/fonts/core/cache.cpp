@@ -68,8 +68,8 @@ std::uint16_t fzenInstanceSelect(FzenContext& context, const FzenFontRequest& re
 
     FzenList<FzenInstance>& instances = context.memory.instances;
     FzenInstance* instance = instances.first;
-    while (instance && !(instance->request == request))
-        instance = instance->next;
+    for (; instance && !(instance->request == request); instance = instance->next)
+        context.meter.add(fzenCost::instance);
     if (instance) {
         instances.moveFirst(*instance);
     } else {

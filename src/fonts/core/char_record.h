@@ -42,6 +42,9 @@ struct FzenChar {
     std::uint32_t code;
     bool stale;
 
+    // Not 0: the character can't be made, and this is why. Such a record stays in the cache.
+    std::uint16_t error;
+
     bool fromStrike;  // the bitmap is one of the font's own
 
     // Both kinds.

@@ -137,6 +137,7 @@ std::uint16_t fzenCharMake(FzenContext& context, std::uint32_t code, std::uint16
     work.escapement = escapement;
     character = nullptr;
     context.memory.refused = false;
+    context.meter.add(fzenCost::character);
     const std::uint16_t result = makeByKind(context, code, work, character);
     if (result != fzenOk && result != fzenErrorBlank)
         fzenRelease(context, character);

@@ -6,6 +6,7 @@
 #include "fonts/core/font.h"
 #include "fonts/core/glyph.h"
 #include "fonts/core/memory.h"
+#include "fonts/core/meter.h"
 #include "fonts/core/request.h"
 #include "fonts/core/sizing.h"
 
@@ -39,11 +40,7 @@ struct FzenContext {
     FzenChar* presetBlock;
     FzenCocSubstitution substitution;
     FzenCollections collections;
-    // Takes the work done since the last call, in steps of about a nanosecond, and answers whether
-    // to go on; if not, the operation in hand ends with fzenErrorStopped. Null: nobody counts, and
-    // only the engine's own limits hold. Called on the thread that uses the context.
-    bool (*spend)(void* caller, std::uint64_t steps);
-    void* caller;
+    FzenMeter meter;
 
     std::uint16_t stateFlags;  // FzenStateFlags
     const FzenTechTable* technologies[4];

@@ -93,6 +93,33 @@ bool takeCollection(FzenContext& context) {
     return exists;
 }
 
+// Makes a character and keeps it in the cache. What can't be made is kept, too, and not tried
+// again, unless the process was short of memory and the font may be sound.
+std::uint16_t makeCached(FzenContext& context, std::uint32_t code, std::uint16_t escapement,
+                         FzenChar*& character) {
+    const std::uint16_t result = fzenCharMake(context, code, escapement, character);
+    FzenChar* record = character;
+    if (!record && !context.memory.refused) {
+        record = static_cast<FzenChar*>(fzenCharAlloc(context, sizeof(FzenChar)));
+        if (record)
+            record->error = result;
+    }
+    if (record)
+        fzenCharInsert(context, *record, code);
+    return result;
+}
+
+// `failed`: the record of an earlier failure, or null.
+std::uint16_t getUncached(FzenContext& context, std::uint32_t code, std::uint16_t escapement,
+                          const FzenChar* failed, FzenChar*& character) {
+    const std::uint16_t result =
+        failed ? failed->error : makeCached(context, code, escapement, character);
+    if (context.meter.tell())
+        return result;
+    character = nullptr;
+    return fzenErrorStopped;
+}
+
 void leaveTechnologies(FzenContext& context) {
     for (const FzenTechTable* technology : context.technologies)
         if (technology && technology->leave)
@@ -180,14 +207,11 @@ std::uint16_t fzenCharGet(FzenContext& context, std::uint32_t code, FzenChar*& c
     if ((context.selected.flags & fzenFlagGlyphCodes) &&
         !(context.selected.typeBits & fzenTypeHeader))
         code = context.substitutionCode;
-    character = fzenCharFind(context, code);
-    if (character)
-        return character->dataSize ? fzenOk : fzenErrorBlank;
-
-    const std::uint16_t result = fzenCharMake(context, code, escapement, character);
-    if (character)
-        fzenCharInsert(context, *character, code);
-    return result;
+    FzenChar* const cached = fzenCharFind(context, code);
+    if (!cached || cached->error)
+        return getUncached(context, code, escapement, cached, character);
+    character = cached;
+    return cached->dataSize ? fzenOk : fzenErrorBlank;
 }
 
 std::uint32_t fzenCachePurge(FzenContext& context) {

@@ -18,7 +18,7 @@ enum FzenError : std::uint16_t {
     fzenErrorNoListMemory = 92,     // no memory for a list head, an instance or a contour table
     fzenErrorNoOutlineMemory = 93,  // no memory for an outline
     fzenErrorNoFontMemory = 403,    // a technology could not allocate; the open is tried again once
-    fzenErrorStopped = 404,         // the caller wants no more work done (FzenContext::spend)
+    fzenErrorStopped = 404,         // the caller wants no more work done (FzenMeter)
     fzenErrorEmboldenRange = 423,   // `emboldenFraction` outside 256..8192
     fzenErrorSlot = 507,            // no such slot for a collection
     fzenErrorTooLarge = 600,        // character bitmap too large

@@ -49,6 +49,7 @@ void* fzenBlockAlloc(FzenContext& context, std::uint64_t size, FzenBudget budget
         fzenCharFree(context, *context.memory.largeChar);
 
     const auto charged = static_cast<std::uint32_t>((size + sizeof(BlockHeader) + 7) & ~7ull);
+    context.meter.add(fzenCost::block + charged / fzenCost::blockBytes);
     do {
         if (charged > count.remaining)
             continue;

@@ -138,7 +138,9 @@ std::uint16_t fzenOutlineRecord(FzenContext& context, const FzenGlyphWork& work,
     const FzenOutlineSink sink = fzenSinkRecording(recorder);
     const auto record = [&](std::uint16_t kind) {
         recorder = {kind, shift, {}, 0, 0, 0};
-        return fzenOutlineRun(context, work, sink, offset.x, offset.y);
+        const std::uint16_t error = fzenOutlineRun(context, work, sink, offset.x, offset.y);
+        context.meter.add(recorder.pointCount * fzenCost::recordedPoint);
+        return error;
     };
     std::uint16_t error = record(fzenOutputKind(context.selected));
     if (error == fzenErrorNoOutlineMemory && recorder.kind == fzenKindPolyline)

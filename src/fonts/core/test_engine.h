@@ -133,6 +133,21 @@ struct TestEngine {
     }
 };
 
+// Counts the work that an engine tells of, and can stop it.
+struct WorkCount {
+    std::uint64_t steps = 0;
+    bool goesOn = true;
+
+    explicit WorkCount(FzenContext& context) {
+        context.meter.caller = this;
+        context.meter.spend = [](void* caller, std::uint64_t steps) {
+            auto& count = *static_cast<WorkCount*>(caller);
+            count.steps += steps;
+            return count.goesOn;
+        };
+    }
+};
+
 // Changes a few bytes, half of them among the first `head`, and sometimes cuts the end off. The
 // result has no spare room, so that the sanitizers see every read beyond it.
 inline FontFile damaged(FontFile font, std::mt19937& random, std::size_t head = 3000) {

@@ -3,26 +3,19 @@
 #include "fonts/core/context.h"
 #include "fonts/postscript/font.h"
 
-namespace {
-
-// A glyph of the largest fonts takes a few thousand.
-constexpr std::int32_t usualOperators = 50'000;
-
-}  // namespace
-
 FzenPsRun::FzenPsRun(FzenContext& context, FzenPsFont& font)
     : context(context),
       font(font),
-      outline(context.postscript->outline),
-      allowance(font.work, usualOperators, workLeft) {
+      outline(context.postscript->outline) {
+    context.meter.begin();
     fzenPsBeginGlyph(context, outline);
 }
 
 FzenPsCode FzenPsRun::open(const FzenPsBytes& bytes, std::uint16_t error) {
+    charge(fzenCost::charString + bytes.size * (font.values.isEncrypted ? fzenCost::encryptedByte
+                                                                       : fzenCost::charStringByte));
     FzenPsCode code(bytes, error);
-    if (font.values.isEncrypted) {
-        charge(font.values.lenIV / 8);
+    if (font.values.isEncrypted)
         code.decrypt(font.values.lenIV);
-    }
     return code;
 }

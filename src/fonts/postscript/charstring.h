@@ -4,14 +4,13 @@
 #include <cstdint>
 
 #include "fonts/core/char_record.h"
-#include "fonts/core/work.h"
+#include "fonts/core/context.h"
 #include "fonts/postscript/bytes.h"
 #include "fonts/postscript/outline.h"
 
 // What the interpreters of both kinds of charstring have in common: bytes, operands, the current
 // point and the limits. Everything fails by throwing.
 
-struct FzenContext;
 struct FzenPsFont;
 
 constexpr std::int32_t fzenPsOne = 0x10000;  // 16.16
@@ -111,11 +110,10 @@ class FzenPsRun {
   public:
     FzenPsRun(FzenContext& context, FzenPsFont& font);
 
-    // Counts operators; fails with fzenPsErrorProgram when there have been too many.
-    void charge(std::int32_t operators) {
-        if (operators > workLeft)
+    // Fails with fzenPsErrorProgram when the glyph has taken too much work.
+    void charge(std::uint64_t steps) {
+        if (!context.meter.take(steps))
             throw FzenFailure{fzenPsErrorProgram};
-        workLeft -= operators;
     }
 
     // The bytes of one of the font's charstrings or subroutines, decrypted if they need it.
@@ -160,6 +158,4 @@ class FzenPsRun {
 
   private:
     std::int64_t stemsX = 0, stemsY = 0;
-    std::int32_t workLeft;
-    FzenWorkAllowance allowance;
 };

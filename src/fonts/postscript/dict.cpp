@@ -5,12 +5,21 @@
 #include <cmath>
 #include <iterator>
 
+#include "fonts/core/context.h"
 #include "fonts/core/fixed.h"
 #include "fonts/postscript/font.h"
 #include "fonts/postscript/masters.h"
 
 // A DICT is a row of entries, operands before their operator. Numbers take 1, 2, 3 or 5 bytes; real
 // ones are written in decimal, a digit in each half byte.
+
+// Of a DICT. None comes near it.
+constexpr std::uint64_t mostBytes = 0xFFFF;
+
+FzenCffDict::FzenCffDict(FzenContext& context, FzenPsFont& font, const FzenPsBytes& dict)
+    : context(context), font(font), dict(dict.part(0, std::min(dict.size, mostBytes))) {
+    context.meter.add(this->dict.size * fzenCost::dictByte);
+}
 
 std::int32_t FzenCffOperands::rounded(std::int32_t i) const {
     return fzenRoundToShort((*this)[i]);

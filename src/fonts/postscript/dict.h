@@ -28,8 +28,7 @@ constexpr int cffEscape = 0x0C00;
 // Goes through the entries of a DICT.
 class FzenCffDict {
   public:
-    FzenCffDict(FzenContext& context, FzenPsFont& font, const FzenPsBytes& dict)
-        : context(context), font(font), dict(dict) {}
+    FzenCffDict(FzenContext& context, FzenPsFont& font, const FzenPsBytes& dict);
 
     // The next entry's operator with its operands; -1 at the end.
     int next(FzenCffOperands& operands);

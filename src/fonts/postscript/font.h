@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <optional>
 
-#include "fonts/core/work.h"
 #include "fonts/postscript/bytes.h"
 #include "fonts/postscript/hints.h"
 #include "fonts/postscript/outline.h"
@@ -104,7 +103,6 @@ struct FzenPsFont {
 
     FzenPsTransform transform;
     FzenPsBytes charString;  // of the current glyph
-    FzenWorkAccount work;
 };
 
 // Bits of FzenFont::fontFlags.

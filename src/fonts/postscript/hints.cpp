@@ -102,6 +102,11 @@ void stem3(FzenPsHints& hints, FzenPsEdgeTable& table, const std::int32_t (&valu
     hints.prepared = false;
 }
 
+// Finding the edges that a stem may share, and sorting in its own, goes by those that are there.
+void countStem(FzenPsEdgeTable& table) {
+    table.work += fzenCost::stem + static_cast<std::uint64_t>(table.count) * fzenCost::stemEdge;
+}
+
 void prepare(FzenPsEdgeTable& table) {
     FzenPsEdge* const edges = table.edges;
     for (std::int32_t i = 1; i < table.count; ++i) {
@@ -163,6 +168,7 @@ std::int32_t fzenPsSnapStem(std::int32_t width, const FzenPsWidths& snap) {
 void fzenPsVStem(FzenPsHints& hints, std::int32_t e1, std::int32_t e2) {
     FzenPsEdgeTable& table = hints.x;
     hints.prepared = false;
+    countStem(table);
     if (joinStem(table, e1, e2))
         return;
     const std::int32_t device = toGrid(fzenPsScale(e1, table.scale));
@@ -174,6 +180,7 @@ void fzenPsVStem(FzenPsHints& hints, std::int32_t e1, std::int32_t e2) {
 void fzenPsHStem(FzenPsHints& hints, std::int32_t e1, std::int32_t e2) {
     FzenPsEdgeTable& table = hints.y;
     hints.prepared = false;
+    countStem(table);
     if (joinStem(table, e1, e2))
         return;
     const std::int32_t d1 = fzenPsScale(e1, table.scale);

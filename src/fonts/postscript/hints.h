@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 
 #include "fonts/core/char_record.h"
+#include "fonts/core/meter.h"
 
 // Hints: the edges of stems, fitted to the pixel grid. All points of a glyph then move with the
 // edges around them.
@@ -41,7 +43,8 @@ struct FzenPsEdgeTable {
     FzenPsWidths snap;  // usual stem widths, device units
 
     std::int32_t count;
-    std::int32_t near;  // where the last search ended
+    std::int32_t near;   // where the last search ended
+    std::uint64_t work;  // that stems and searches have taken, in steps (FzenMeter)
     FzenPsEdge edges[96];
 };
 
@@ -84,6 +87,7 @@ inline std::int32_t fzenPsThroughEdges(FzenPsEdgeTable& table, std::int32_t valu
         --i;
     while (i < table.count && edges[i].font < value)
         ++i;
+    table.work += static_cast<std::uint64_t>(std::abs(i - table.near)) * fzenCost::passedEdge;
     table.near = i;
     if (i == table.count)
         return edges[i - 1].device + fzenPsScale(value - edges[i - 1].font, table.scale);

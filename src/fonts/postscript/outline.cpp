@@ -280,7 +280,7 @@ void fzenPsAddStem3(FzenContext& context, FzenPsOutline& outline, const FzenPsSt
         *points++ = {stem.low, stem.high};
 }
 
-void fzenPsEndGlyph(const FzenContext& context, FzenPsOutline& outline, FzenPsHints& hints,
+void fzenPsEndGlyph(FzenContext& context, FzenPsOutline& outline, FzenPsHints& hints,
                     const FzenPsTransform& transform) {
     if (outline.contours == 0) {
         outline.codeCount = outline.pointCount = 0;
@@ -291,7 +291,10 @@ void fzenPsEndGlyph(const FzenContext& context, FzenPsOutline& outline, FzenPsHi
     hints.y.scale = transform.yScale;
     hints.y.snap = transform.ySnap;
     hints.zones = transform.zones;
+    hints.x.work = hints.y.work = 0;
+    const std::uint64_t points = outline.pointCount * fzenCost::fittedPoint;
     Fitting{context, outline, hints, transform}.run();
+    context.meter.add(points + hints.x.work + hints.y.work);
 }
 
 void fzenPsOutlineFree(FzenContext& context, FzenPsOutline& outline) {

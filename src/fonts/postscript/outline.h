@@ -50,7 +50,7 @@ void fzenPsAddStem(FzenContext& context, FzenPsOutline& outline, const FzenPsSte
 void fzenPsAddStem3(FzenContext& context, FzenPsOutline& outline, const FzenPsStem (&stems)[3]);
 
 // Moves the outline and its box to device units.
-void fzenPsEndGlyph(const FzenContext& context, FzenPsOutline& outline, FzenPsHints& hints,
+void fzenPsEndGlyph(FzenContext& context, FzenPsOutline& outline, FzenPsHints& hints,
                     const FzenPsTransform& transform);
 
 void fzenPsOutlineFree(FzenContext& context, FzenPsOutline& outline);

@@ -55,9 +55,6 @@ enum Escape : std::uint8_t {
 
 enum OtherSubr { flexEnd, flexStart, flexPoint, hintReplacement, firstBlend = 14, lastBlend = 18 };
 
-// Fitting a stem costs as much as so many commands.
-constexpr std::int32_t stemWork = 32;
-
 // `deltas`: how much more than the base the value is in each of the other masters.
 std::int32_t fzenMmBlendValue(const FzenPsMasters& masters, std::int32_t base,
                               const std::int32_t* deltas) {
@@ -116,7 +113,6 @@ class Interpreter {
                 stack.push(byte == 255 ? code.integer(4) : code.smallNumber(byte));
                 continue;
             }
-            run.charge(1);
             if (byte == opReturn && depth > 0)
                 return;
             if (byte == opCallSubr)
@@ -152,7 +148,7 @@ class Interpreter {
 
     FzenPsBytes componentOf(std::int32_t code) {
         // The search goes through all names.
-        run.charge(static_cast<std::int32_t>((font.type1.glyphCount + font.charStrings.count) / 8));
+        run.charge((font.type1.glyphCount + font.charStrings.count) * fzenCost::name);
         FzenPsBytes bytes{};
         if (!font.isType1 && !font.isCid)
             bytes = fzenCffStandardGlyph(font, code);
@@ -181,7 +177,6 @@ class Interpreter {
     // ----- Hints
 
     FzenPsStem takeStem(bool isVertical) {
-        run.charge(stemWork);
         const auto [edge, size] = take<2>();
         return run.stem(isVertical, edge, std::int64_t{edge} + size);
     }

@@ -348,7 +348,7 @@ void fzenT1ParsePrivate(FzenContext& context, FzenPsFont& font, FzenT1Tokens& to
 }
 
 void fzenCidParsePrivate(FzenContext& context, FzenPsFont& font, FzenCidDictionary& dictionary) {
-    FzenT1Tokens tokens(dictionary.privateText);
+    FzenT1Tokens tokens(context.meter, dictionary.privateText);
     Reader(context, font, tokens, &dictionary).read();
 }
 

@@ -235,6 +235,7 @@ void fzenT1EexecStart(FzenContext& context, FzenT1Font& type1, FzenPsBytes store
     constexpr std::uint64_t padding = 4;
     while (stored.size && spaces.find(static_cast<char>(stored.data[0])) != spaces.npos)
         stored = stored.from(1);
+    context.meter.add(stored.size * fzenCost::eexecByte);
     std::uint64_t size = 0;
     fzenT1FillInput(stored, hasSegments, [&size](std::uint8_t) { ++size; });
     if (size < padding)
@@ -253,7 +254,7 @@ void fzenT1EexecStart(FzenContext& context, FzenT1Font& type1, FzenPsBytes store
 void fzenT1ParseTop(FzenContext& context, FzenFont& font, FzenPsBytes program) {
     const bool hasSegments = isSegment(program);
     program = program.from(hasSegments ? segmentHeader : 0);
-    Top top{context, font, FzenT1Tokens(program.part(0, std::min(program.size, longestText)))};
+    Top top{context, font, FzenT1Tokens(context.meter, program.part(0, std::min(program.size, longestText)))};
     readKeys(top);
     FzenPsFont& ps = top.ps;
     fzenPsMatrixSet(font);
@@ -271,7 +272,7 @@ void fzenT1ParseTop(FzenContext& context, FzenFont& font, FzenPsBytes program) {
         return;
     }
     fzenT1EexecStart(context, ps.type1, top.tokens.rest(), hasSegments);
-    FzenT1Tokens tokens(ps.type1.data);
+    FzenT1Tokens tokens(context.meter, ps.type1.data);
     if (!tokens.fzenT1SeekKey("Private"))
         throw FzenFailure{fzenPsErrorNoPrivate};
     fzenT1ParsePrivate(context, ps, tokens);

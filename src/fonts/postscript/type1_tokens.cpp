@@ -138,7 +138,16 @@ FzenT1Token FzenT1Tokens::hexString() {
 }
 
 FzenT1Token FzenT1Tokens::fzenT1Token() {
+    const std::uint64_t before = position;
     skipSpace();
+    const std::uint64_t start = position;
+    const FzenT1Token token = read();
+    meter.add((start - before) * fzenCost::skippedByte + fzenCost::token +
+              (position - start) * fzenCost::textByte);
+    return token;
+}
+
+FzenT1Token FzenT1Tokens::read() {
     if (isRegular(peek()))
         return numberOrName(word());
     switch (nextByte()) {

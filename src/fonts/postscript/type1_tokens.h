@@ -4,6 +4,7 @@
 #include <span>
 #include <string_view>
 
+#include "fonts/core/meter.h"
 #include "fonts/postscript/bytes.h"
 
 // Splits the text of a Type 1 font program into PostScript tokens.
@@ -41,7 +42,7 @@ struct FzenT1Numbers {
 
 class FzenT1Tokens {
   public:
-    explicit FzenT1Tokens(const FzenPsBytes& text) : text(text) {}
+    FzenT1Tokens(FzenMeter& meter, const FzenPsBytes& text) : meter(meter), text(text) {}
 
     // A name or number takes one byte of white space with it.
     FzenT1Token fzenT1Token();
@@ -66,6 +67,7 @@ class FzenT1Tokens {
     FzenPsBytes rest() const { return text.from(position); }
 
   private:
+    FzenMeter& meter;
     FzenPsBytes text;
     std::uint64_t position = 0;
     std::uint64_t depth = 0;
@@ -76,6 +78,7 @@ class FzenT1Tokens {
     void skipSpace();
     std::string_view word();
     int escaped();
+    FzenT1Token read();
     FzenT1Token string();
     FzenT1Token hexString();
 };

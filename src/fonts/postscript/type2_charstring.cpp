@@ -236,7 +236,6 @@ class Interpreter {
     // distances; it leaves out none.
     void fzenT2ApplyHintMask(FzenPsCode& code, bool isCounterMask) {
         addStems(true);
-        run.charge(stemCount / 8);
         FzenPsStem chosen[mostStems];
         std::int32_t count = 0;
         std::uint8_t mask = 0;
@@ -280,6 +279,7 @@ class Interpreter {
 
     // An accent's stems move along with it.
     void drawComponent(std::int32_t code, std::int64_t x, std::int64_t y) {
+        run.charge(font.charStrings.count * fzenCost::name);  // the search goes through all
         const FzenPsBytes component = fzenCffStandardGlyph(font, code >> 16);
         if (!component)
             throw FzenFailure{fzenErrorNoCharacter};
@@ -354,7 +354,6 @@ std::uint64_t Interpreter::fzenT2Run(FzenPsCode code, int depth) {
         } else if (byte == opShortInt) {
             stack.push(code.integer(2) * fzenPsOne);
         } else {
-            run.charge(1);
             if (byte == opReturn)
                 break;
             operate(byte, code, depth);

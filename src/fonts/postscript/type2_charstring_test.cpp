@@ -150,24 +150,36 @@ TEST_CASE("subroutines") {
     CHECK(nested(9, 50, "return") == std::to_string(fzenPsErrorProgram));
 }
 
-TEST_CASE("a font's long programs come to an end") {
-    // 150,000 operators, and a plain glyph.
-    CffBuilder builder;
-    builder.subrs = {type2(repeated(150, " -106 callsubr")), type2(repeated(999, " 1 drop"))};
-    builder.glyphs = {type2("0 hmoveto -107 callsubr 5 5 rlineto endchar"),
-                      type2("0 hmoveto 5 5 rlineto endchar")};
-    const FontFile font = builder.pack();
-    PostScriptEngine engine;
-    const auto draw = [&](std::uint32_t glyph, int size) {
-        FzenChar* character;
-        return engine.get(PostScriptEngine::cffRequest(font, size), glyph, character);
+TEST_CASE("work counts by the bytes that are read") {
+    // Few operators, but many numbers before each; called a thousand times, or without end.
+    const std::string numbers = repeated(47, " 1.5") + " rmoveto";
+    const auto builderWith = [&](int calls) {
+        CffBuilder builder = builderOf("0 hmoveto -107 callsubr endchar");
+        builder.subrs = {type2(repeated(calls, " -106 callsubr")),
+                         type2(repeated(calls, " -105 callsubr")), type2(numbers)};
+        return builder.pack();
     };
-    int drawn = 0;
-    while (drawn < 1000 && draw(0, 20 + drawn) == fzenOk)
-        ++drawn;
-    CHECK(drawn > 100);
-    CHECK(drawn < 200);
-    CHECK(draw(1, 20) == fzenOk);
+    std::string text = "%!\n" + repeated(200'000, "a ");
+    struct Case {
+        FontFile font;
+        std::uint16_t result;
+        std::uint64_t least, most;  // work
+    };
+    const Case cases[] = {{builderWith(32), fzenErrorBlank, 200'000, 1'000'000},
+                          {builderWith(500), fzenPsErrorProgram, 2'000'000, 10'000'000},
+                          {{text.begin(), text.end()}, fzenPsErrorNoPrivate, 400'000, 10'000'000}};
+    for (const Case& c : cases) {
+        CAPTURE(c.result);
+        PostScriptEngine engine;
+        WorkCount work(engine.context);
+        FzenChar* character;
+        for (const bool isFirst : {true, false}) {
+            work.steps = 0;
+            CHECK(engine.get(PostScriptEngine::cffRequest(c.font, 20), 0, character) == c.result);
+            CHECK(work.steps >= (isFirst ? c.least : 0));
+            CHECK(work.steps <= (isFirst ? c.most : 1000));
+        }
+    }
 }
 
 TEST_CASE("accented characters") {

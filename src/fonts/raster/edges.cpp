@@ -136,6 +136,7 @@ std::uint16_t* roomInRun(FzenContext& context, FzenScanState& pass, Rows rows, b
 template <bool edgeLists, bool dropout>
 std::uint16_t lineTo(FzenContext& context, void* state, std::int32_t x, std::int32_t y) {
     FzenScanState& pass = passOf(state);
+    ++pass.lines;
     if (isOutside(x, y))
         return fzenErrorTooLarge;
     const FzenPoint from = pass.point;
@@ -256,13 +257,15 @@ struct PendingRun {
     std::uint32_t run;
 };
 
-// From row to row the order hardly changes. Rows with very many runs are not left to that.
-void sortByColumn(ActiveRun* active, std::uint32_t count) {
+// From row to row the order hardly changes. Rows with very many runs are not left to that. How many
+// places the runs moved by.
+std::uint32_t sortByColumn(ActiveRun* active, std::uint32_t count) {
     if (count > 256) {
         std::sort(active, active + count,
                   [](const ActiveRun& a, const ActiveRun& b) { return a.column < b.column; });
-        return;
+        return 8 * count;
     }
+    std::uint32_t moves = 0;
     for (std::uint32_t i = 1; i < count; ++i) {
         if (active[i - 1].column <= active[i].column)
             continue;
@@ -271,7 +274,9 @@ void sortByColumn(ActiveRun* active, std::uint32_t count) {
         for (; to > 0 && active[to - 1].column > moved.column; --to)
             active[to] = active[to - 1];
         active[to] = moved;
+        moves += i - to;
     }
+    return moves;
 }
 
 // Calls `fill` for each row that runs meet, from the bottom up, with those runs from left to right.
@@ -293,6 +298,7 @@ std::uint16_t walkRows(FzenContext& context, const FzenScanState& pass, Fill fil
 
     std::uint32_t next = 0;
     std::uint32_t activeCount = 0;
+    std::uint64_t moves = 0;
     for (std::int32_t row = 1; row <= pass.rows; ++row) {
         if (activeCount == 0) {
             if (next == count)
@@ -306,7 +312,7 @@ std::uint16_t walkRows(FzenContext& context, const FzenScanState& pass, Fill fil
             active[activeCount++] = {lowest,  run.rising ? 1 : -1, run.count,
                                      *lowest, run.winding,         pending[next].run};
         }
-        sortByColumn(active, activeCount);
+        moves += sortByColumn(active, activeCount);
         if (const std::uint16_t error = fill(row, active, activeCount))
             return error;
 
@@ -321,6 +327,7 @@ std::uint16_t walkRows(FzenContext& context, const FzenScanState& pass, Fill fil
         }
         activeCount = kept;
     }
+    context.meter.add(moves * fzenCost::sortMove);
     return fzenOk;
 }
 

@@ -46,6 +46,8 @@ struct FzenScanState {
     std::uint32_t runCount;
     std::uint32_t crossingCount;
     bool runOpen;
+
+    std::uint32_t lines;  // so far
 };
 
 // The sink that fills a pass. With edge lists crossings are kept for fzenEdgeListFill or

@@ -63,6 +63,12 @@ std::uint16_t fzenScanRender(FzenContext& context, const FzenGlyphWork& work,
                           static_cast<std::int32_t>(half - pixels.bottom));
 }
 
+// The edges of a pass, walked and filled.
+void countEdges(FzenContext& context, const FzenScanState& pass) {
+    context.meter.add(pass.lines * fzenCost::line + pass.runCount * fzenCost::run +
+                      pass.crossingCount * fzenCost::crossing);
+}
+
 std::uint16_t beginTrail(FzenContext& context, FzenScanState& pass) {
     const std::uint64_t size = (pass.rows + std::uint64_t{2}) * pass.bytesPerRow;
     if (!fzenBufferRoom(context, context.buffers.trail, size))
@@ -133,6 +139,7 @@ std::uint16_t fillPart(FzenContext& context, const FzenGlyphWork& work, const Pi
     }
     const bool edgeLists = context.size.edgeLists || context.glyph.isStroked;
     std::uint16_t error = render(fzenScanInstall(pass, edgeLists));
+    countEdges(context, pass);
     if (!error) {
         if (edgeLists)
             error = fzenEdgeListFill(context, pass);
@@ -224,14 +231,15 @@ std::uint16_t fzenScanSense(FzenContext& context, const FzenGlyphWork& work) {
     if (isTooLarge(pixels))
         return fzenErrorTooLarge;
     FzenScanState pass = makePass(context, pixels);
-    if (const std::uint16_t error =
-            fzenScanRender(context, work, pixels, fzenScanInstall(pass, true)))
+    std::uint16_t error = fzenScanRender(context, work, pixels, fzenScanInstall(pass, true));
+    countEdges(context, pass);
+    if (error)
         return error;
 
     auto* turned = fzenRecords<std::uint8_t>(context, pass.contours + 1, FzenBudget::work);
     if (!turned)
         return fzenErrorNoListMemory;
-    std::uint16_t error = fzenContourSenseScan(context, pass, turned);
+    error = fzenContourSenseScan(context, pass, turned);
     if (!error)
         error = fzenContourSenseStore(context, *work.font, work.font->glyphIndex, turned,
                                       pass.contours);

@@ -80,15 +80,16 @@ struct Location {
 };
 
 // The position of a glyph among `count` entries of `size` bytes; `count` when it is not there.
-std::uint32_t positionOf(const FzenTtBytes& list, std::uint32_t count, std::uint32_t size,
-                         std::uint32_t glyph) {
+std::uint32_t positionOf(FzenMeter& meter, const FzenTtBytes& list, std::uint32_t count,
+                         std::uint32_t size, std::uint32_t glyph) {
     std::uint32_t i = 0;
     while (i < count && list.u16(std::uint64_t{i} * size) != glyph)
         ++i;
+    meter.add(i * fzenCost::searchedEntry);
     return i;
 }
 
-Location fzenSbitIndexLookup(const FzenTtBytes& subtable, std::uint32_t index,
+Location fzenSbitIndexLookup(FzenMeter& meter, const FzenTtBytes& subtable, std::uint32_t index,
                              std::uint32_t glyph) {
     const auto between = [](std::uint64_t from, std::uint64_t to) {
         return Location{from, to > from ? to - from : 0};
@@ -102,14 +103,14 @@ Location fzenSbitIndexLookup(const FzenTtBytes& subtable, std::uint32_t index,
             return between(subtable.u16(8 + 2ull * index), subtable.u16(10 + 2ull * index));
         case 4: {
             const std::uint32_t count = subtable.u32(8);
-            const std::uint64_t i = positionOf(subtable.from(12), count, 4, glyph);
+            const std::uint64_t i = positionOf(meter, subtable.from(12), count, 4, glyph);
             if (i == count)
                 return {};
             return between(subtable.u16(14 + 4 * i), subtable.u16(18 + 4 * i));
         }
         case 5: {
             const std::uint32_t count = subtable.u32(20);
-            const std::uint32_t i = positionOf(subtable.from(24), count, 2, glyph);
+            const std::uint32_t i = positionOf(meter, subtable.from(24), count, 2, glyph);
             if (i == count)
                 return {};
             return {std::uint64_t{subtable.u32(8)} * i, subtable.u32(8)};
@@ -147,8 +148,9 @@ unsigned metricsSize(int format) {
     return format < 10 ? sizes[format] : 0;
 }
 
-bool findInStrike(const FzenTtTables& tables, const Strike& strike, std::uint32_t glyph,
+bool findInStrike(const FzenTtFont& font, const Strike& strike, std::uint32_t glyph,
                   FzenSbitGlyph& found) {
+    const FzenTtTables& tables = font.tables;
     const FzenTtBlock list = indexBlock(tables, strike.ranges, 8ull * strike.rangeCount);
     const FzenTtBytes& ranges = list.bytes();
     std::uint64_t low = 0;
@@ -167,7 +169,7 @@ bool findInStrike(const FzenTtTables& tables, const Strike& strike, std::uint32_
     const FzenTtBlock index = fzenSbitIndexRead(tables, strike.ranges + ranges.u32(8 * low + 4),
                                                 ranges.u16(8 * low + 2) - first + 1);
     const FzenTtBytes& subtable = index.bytes();
-    const Location location = fzenSbitIndexLookup(subtable, glyph - first, glyph);
+    const Location location = fzenSbitIndexLookup(*font.globals.meter, subtable, glyph - first, glyph);
     if (location.length == 0)
         return false;
     found.format = subtable.u16(2);
@@ -199,8 +201,8 @@ bool findStrikeOf(const FzenContext& context, const FzenTtFont& font, Strike& st
 // Copies images into a bitmap, clipped to it.
 class Painter {
   public:
-    Painter(const FzenTtTables& tables, const Strike& strike, FzenChar& to)
-        : m_tables(tables), m_strike(strike), m_to(to) {}
+    Painter(const FzenTtFont& font, const Strike& strike, FzenChar& to)
+        : m_font(font), m_strike(strike), m_to(to) {}
 
     std::uint16_t fzenSbitDraw(const FzenSbitGlyph& glyph, int x, int y, int depth) {
         switch (glyph.format) {
@@ -229,6 +231,7 @@ class Painter {
         const Metrics& m = glyph.metrics;
         if (glyph.image.size * 8 < std::uint64_t{pitch} * m.height)
             return fzenTtErrorImageFormat;
+        m_font.globals.meter->add(std::uint64_t{m.width} * m.height * fzenCost::imagePixel);
         for (int row = std::max(0, -top); row < m.height && top + row < m_to.height; ++row) {
             std::uint8_t* const to =
                 m_to.data() + static_cast<std::size_t>(top + row) * m_to.bytesPerRow;
@@ -247,7 +250,7 @@ class Painter {
         for (unsigned i = 0; i < count; ++i) {
             FzenSbitGlyph component{};
             if (depth == deepestNesting || ++m_components > mostComponents ||
-                !findInStrike(m_tables, m_strike, list.u16(2 + 4 * i), component))
+                !findInStrike(m_font, m_strike, list.u16(2 + 4 * i), component))
                 return fzenTtErrorImageComponent;
             const auto xOffset = static_cast<std::int8_t>(list.u8(4 + 4 * i));
             const auto yOffset = static_cast<std::int8_t>(list.u8(5 + 4 * i));
@@ -258,7 +261,7 @@ class Painter {
         return fzenOk;
     }
 
-    const FzenTtTables& m_tables;
+    const FzenTtFont& m_font;
     const Strike& m_strike;
     FzenChar& m_to;
     int m_components = 0;
@@ -287,7 +290,7 @@ std::uint16_t fzenSbitFind(FzenContext& context, FzenFont& object, FzenChar& hea
     Strike strike;
     FzenSbitGlyph glyph{};
     if (!findStrikeOf(context, font, strike) ||
-        !findInStrike(font.tables, strike, object.glyphIndex, glyph))
+        !findInStrike(font, strike, object.glyphIndex, glyph))
         return fzenErrorNotFound;
     fzenSbitMetrics(context, font, glyph.metrics, header);
     return glyph.metrics.width && glyph.metrics.height ? fzenOk : fzenErrorBlank;
@@ -298,7 +301,7 @@ std::uint16_t fzenSbitCopy(FzenContext& context, FzenFont& object, FzenChar& cha
     Strike strike;
     FzenSbitGlyph glyph{};
     if (!findStrikeOf(context, font, strike) ||
-        !findInStrike(font.tables, strike, object.glyphIndex, glyph))
+        !findInStrike(font, strike, object.glyphIndex, glyph))
         return fzenErrorNotFound;
-    return Painter(font.tables, strike, character).fzenSbitDraw(glyph, 0, 0, 0);
+    return Painter(font, strike, character).fzenSbitDraw(glyph, 0, 0, 0);
 }

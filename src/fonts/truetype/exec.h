@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -28,6 +29,7 @@ struct FzenTtExec {
     FzenTtProgram program;
 
     FzenTtGraphicsState& state = globals.state;
+    FzenMeter& meter = *globals.meter;
     FzenTtZone *zp0 = zones + 1, *zp1 = zp0, *zp2 = zp0;
 
     // The code being run, and the next byte of it.
@@ -48,10 +50,17 @@ struct FzenTtExec {
 
     [[noreturn]] static void fail() { throw FzenFailure{fzenTtErrorProgram}; }
 
-    void charge(std::int64_t amount) {
-        if (amount > globals.work)
+    // Counts in instructions.
+    void charge(std::int64_t amount) const {
+        if (!meter.take(static_cast<std::uint64_t>(amount) * fzenCost::instruction))
             fail();
-        globals.work -= static_cast<std::int32_t>(amount);
+    }
+
+    // For each of the points, bytes or stack entries that an instruction goes through.
+    void chargePassed(std::int64_t count) const {
+        if (!meter.take(static_cast<std::uint64_t>(std::max<std::int64_t>(count, 0)) *
+                        fzenCost::passed))
+            fail();
     }
 
     void push(std::int32_t value) {

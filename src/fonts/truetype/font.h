@@ -35,7 +35,6 @@ struct FzenTtFont {
 
     FzenTtSize size;
     FzenTtPrograms programs;
-    FzenWorkAccount work;
     FzenTtGlobals globals;
     FzenTtZone zones[2];  // twilight points; the current glyph
     std::uint32_t pointRoom, contourRoom;

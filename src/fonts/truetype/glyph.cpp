@@ -24,9 +24,6 @@ namespace {
 constexpr std::int32_t phantoms = 4;
 constexpr int deepestNesting = 16;
 
-// Work that loading an element counts for: composites may repeat others again and again.
-constexpr std::int32_t elementWork = 64;
-
 enum GlyphFlags : std::uint8_t {
     onCurveFlag = 1,
     xShort = 2,
@@ -148,17 +145,16 @@ class Loader {
 };
 
 Element Loader::fzenTtGlyphRead(std::uint32_t glyph, const Place& place) {
-    if (m_globals.work < elementWork || place.depth > deepestNesting)
+    // Composites may repeat others again and again.
+    if (place.depth > deepestNesting || !m_globals.meter->take(fzenCost::element))
         throw FzenFailure{fzenTtErrorComposite};
-    m_globals.work -= elementWork;
     if (glyph >= m_font.glyphCount)
         throw FzenFailure{fzenTtErrorGlyphIndex};
     const FzenTtBlock block = fzenTtGlyphLocate(m_font, glyph);
     const FzenTtBytes& data = block.bytes();
     // Decoding costs by the byte, also where nothing reads it.
     if (m_font.tables.container)
-        m_globals.work -=
-            std::min(m_globals.work, static_cast<std::int32_t>(data.size + block.packedSize()));
+        m_globals.meter->add((data.size + block.packedSize()) * fzenCost::packedByte);
     const FzenTtMetrics metrics = fzenTtHMetrics(m_font, glyph);
     const std::int32_t contours = data ? data.s16(0) : 0;
     if (contours < -1 && !m_font.isCompact())
@@ -244,6 +240,7 @@ Element Loader::fzenTtSimpleParse(const Source& source, std::int32_t contours, c
     }
     if (place.point + std::int64_t{element.points} + phantoms > m_font.pointRoom)
         throw FzenFailure{fzenTtErrorPoints};
+    m_globals.meter->add(static_cast<std::uint64_t>(element.points) * fzenCost::elementPoint);
     if (element.points && m_font.isStrokeFont() && !m_stroked)
         m_stroked = !isFilled(source.glyph, source.data.u8(cursor.offset));
     if (element.points)
@@ -478,11 +475,8 @@ bool prepareSize(FzenTtFont& font, const FzenFontRequest& request) {
         fzenTtScaleEnter(font, FzenTtFit::hinted);
         if (const std::uint16_t error = fzenTtProgramsRun(font, request.scaleX))
             throw FzenFailure{error};
-        if (!(font.globals.instructionControl & 1)) {
-            if (font.work.isSpent())
-                throw FzenFailure{fzenTtErrorProgram};
+        if (!(font.globals.instructionControl & 1))
             return true;
-        }
     }
     fzenTtScaleEnter(font, FzenTtFit::exact);
     return false;
@@ -646,7 +640,7 @@ std::uint16_t fzenTtGlyphMake(FzenContext& context, FzenFont& object, FzenGlyph&
         return fzenTtErrorStrokeFont;
     const std::uint32_t index = object.glyphIndex;
     const bool hinted = prepareSize(font, context.selected);
-    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
+    context.meter.begin();
     fzenTtGlyphFit(context, font, index, hinted, glyph);
 
     const FzenTtZone& zone = font.zones[1];

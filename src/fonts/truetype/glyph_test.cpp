@@ -238,40 +238,48 @@ TEST_CASE("a side bearing that 'hmtx' leaves out is 0") {
     CHECK(character->escapement == 500);
 }
 
-TEST_CASE("a font's work has an end, however often it is asked for") {
-    FontBuilder builder;
-    builder.addGlyph(triangle);
-    // Glyph 3 is 100 composites of 100 empty glyphs.
-    builder.glyphs.emplace_back();
-    for (const int glyph : {1, 2}) {
+TEST_CASE("work has an end, is told, and is not done twice") {
+    const auto compositeOf = [](FontBuilder& builder, int glyph, int count) {
         FontBytes components;
-        for (int left = 100; left-- > 0;)
+        for (int left = count; left-- > 0;)
             components.words({offsets | (left ? more : 0), glyph, 0});
         builder.addComposite(components);
-    }
-    // Counts down from 32767 * 4: PUSHW, MUL; then PUSHB 1, SUB, DUP, PUSHW -8, SWAP, JROT.
-    builder.tables["prep"] = {0xB9, 0x7F, 0xFF, 1,    0,    0x63, 0xB0, 1,
-                              0x61, 0x20, 0xB8, 0xFF, 0xF8, 0x23, 0x78};
+    };
+    FontBuilder builder;
+    builder.glyphs.emplace_back();
+    compositeOf(builder, 0, 40);
+    compositeOf(builder, 1, 40);
+    compositeOf(builder, 2, 60);
+    builder.addGlyph(triangle);
+    builder.addGlyph(triangle, {0xB8, 0xFF, 0xFD, 0x1C});  // jumps back for ever
     const FontFile font = builder.build();
 
-    for (const bool hinted : {false, true}) {
-        CAPTURE(hinted);
+    struct Case {
+        std::uint32_t glyph;
+        std::uint16_t result;
+        std::uint64_t least, most;  // work
+    };
+    const Case cases[] = {{2, fzenErrorBlank, 50'000, 200'000},
+                          {3, fzenTtErrorComposite, 1'000'000, 10'000'000},
+                          {5, fzenTtErrorProgram, 1'000'000, 10'000'000}};
+    for (const Case& c : cases) {
+        CAPTURE(c.glyph);
         TrueTypeEngine engine;
+        WorkCount work(engine.context);
         FzenChar* character;
-        const auto get = [&](int round, std::uint32_t glyph, bool hinted) {
-            FzenFontRequest request = TrueTypeEngine::request(font, 8 + round / 1000.0);
-            request.flags = hinted ? 0u : fzenFlagUnhinted;
-            return engine.get(request, glyph, character);
-        };
-        const std::uint32_t glyph = hinted ? 0 : 3;
-        CHECK(get(0, glyph, hinted) == (hinted ? fzenOk : fzenErrorBlank));
-        for (int round = 1; round < 40; ++round)
-            get(round, glyph, hinted);
-        if (hinted)
-            CHECK(get(40, glyph, hinted) == fzenTtErrorProgram);
-        else
-            CHECK(get(40, glyph, hinted) == fzenTtErrorComposite);
-        CHECK(get(41, 0, false) == fzenOk);
+        for (const bool isFirst : {true, false}) {
+            work.steps = 0;
+            CHECK(engine.get(TrueTypeEngine::request(font, 20), c.glyph, character) == c.result);
+            CHECK(work.steps >= (isFirst ? c.least : 0));
+            CHECK(work.steps <= (isFirst ? c.most : 1000));
+        }
+        work.goesOn = false;
+        const FzenFontRequest next = TrueTypeEngine::request(font, 21);
+        CHECK(engine.get(next, c.glyph, character) == fzenErrorStopped);
+        CHECK(character == nullptr);
+        work.goesOn = true;
+        CHECK(engine.get(next, c.glyph, character) == c.result);
+        CHECK(engine.get(next, 4, character) == fzenOk);
     }
 }
 

@@ -49,6 +49,7 @@ void setFreedomToProjection(Exec& exec) {
 // Pops two points; the line between them gives the vector, turned for odd opcodes.
 template <class Position>
 FzenTtVector lineDirection(const Exec& exec, std::int32_t p1, std::int32_t p2, Position position) {
+    exec.charge(8);  // for a square root
     const FzenTtVector v =
         fzenTtVectorNormalize((exec.zp1->*position)(p2) - (exec.zp2->*position)(p1));
     return exec.opcode & 1 ? perpendicular(v) : v;
@@ -214,7 +215,7 @@ void copyIndexed(Exec& exec) {
 void moveToTop(Exec& exec, std::int32_t k) {
     if (k < 1 || k > exec.stackDepth())
         return;
-    exec.charge(k / 8);
+    exec.chargePassed(k / 4);
     std::int32_t* const value = exec.sp - k;
     std::rotate(value, value + 1, exec.sp);
 }
@@ -392,7 +393,7 @@ void skipBranch(Exec& exec, bool stopAtElse) {
         else if (opcode == opElse && level == 1 && stopAtElse)
             break;
     }
-    exec.charge((exec.ip - from) / 8);
+    exec.chargePassed(exec.ip - from);
 }
 
 void ifTrue(Exec& exec) {
@@ -431,7 +432,7 @@ FzenTtCode takeBody(Exec& exec) {
     const std::uint8_t* const body = exec.ip;
     while (fzenTtSkipPushData(exec) != opEndFunction)
         continue;
-    exec.charge((exec.ip - body) / 8);
+    exec.chargePassed(exec.ip - body);
     return {body, static_cast<std::uint32_t>(exec.ip - 1 - body)};
 }
 

@@ -10,8 +10,8 @@
 // themselves are in instructions.cpp and point_instructions.cpp, those of stroke fonts behind
 // private_hints.h.
 //
-// Everything that a program does costs some of `work`, which the caller fills once for a glyph: so
-// a font can keep the engine busy for milliseconds, not for ever.
+// Everything that a program does counts as work of the task that the caller began: so a glyph can
+// keep the engine busy for milliseconds, not for ever.
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "fonts/core/fixed.h"
+#include "fonts/core/meter.h"
 #include "fonts/truetype/errors.h"
 
 // The interpreter of TrueType byte code: runs a font's programs on the points of a glyph.
@@ -161,7 +162,7 @@ struct FzenTtGlobals {
     bool rotated, stretched;
     std::int32_t stretchX, stretchY;  // 16.16, relative to ppem
 
-    std::int32_t work;  // what programs may still do before they count as endless
+    FzenMeter* meter;  // ends programs that run for ever
 
     // Stroke fonts have instructions of their own, and a private mode.
     bool isStrokeFont;

@@ -30,6 +30,7 @@ struct Machine {
     } stores[2];
     FzenTtZone zones[2];
     FzenTtGlobals globals{};
+    FzenMeter meter{};
 
     explicit Machine(const Points& outline = {}) {
         globals.stack = stack.data();
@@ -48,7 +49,8 @@ struct Machine {
         globals.scale = {FzenTtScale::shift, 1, 0, 64, 2};
         globals.uniform = true;
         globals.stretchX = globals.stretchY = 0x10000;
-        globals.work = 1000000;
+        globals.meter = &meter;
+        meter.begin();
         makeZone(0, twilightPoints, twilightPoints);
         const int count = static_cast<int>(outline.size());
         makeZone(1, count + 4, count);
@@ -208,7 +210,7 @@ TEST_CASE("what ends a program") {
     for (const Code& program : programs) {
         CAPTURE(number++);
         Machine machine;
-        machine.globals.work = 20000;
+        machine.meter.most = 80'000;
         CHECK(machine.run(push({7, 1}) + Code{WS} + program) == fzenTtErrorProgram);
         CHECK(machine.storage[7] == 1);
     }

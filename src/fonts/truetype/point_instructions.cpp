@@ -94,7 +94,7 @@ Shift fzenTtShiftGet(const Exec& exec) {
 // Shifts the points first..last but the reference point.
 void shiftRange(Exec& exec, FzenTtZone& zone, std::int32_t first, std::int32_t last) {
     const Shift shift = fzenTtShiftGet(exec);
-    exec.charge((last - first) / 8 + 1);
+    exec.chargePassed(last - first);
     for (std::int32_t point = first; point <= last; ++point)
         if (&zone != shift.zone || point != shift.point)
             fzenTtShiftPoints(exec, zone, point, shift.travel);
@@ -176,7 +176,7 @@ void fzenTtDelta(Exec& exec, int range, Apply apply) {
     const std::int32_t size = fzenTtDeltaSize(exec, range);
     if (size < 0 || size > 15)
         return;
-    exec.charge(count / 8);
+    exec.chargePassed(count);
     for (std::int32_t i = 0; i < count; ++i) {
         const std::int32_t argument = exec.sp[2 * i];
         if ((argument & -16) == size << 4)
@@ -381,7 +381,7 @@ void fzenTtInterpolateUntouched(Exec& exec) {
     const bool x = exec.opcode & 1;
     const Coordinates coordinates =
         x ? Coordinates{zone.x, zone.ox, zone.oox} : Coordinates{zone.y, zone.oy, zone.ooy};
-    exec.charge(zone.pointCount / 8);
+    exec.chargePassed(zone.pointCount);
     std::int32_t first = 0;
     for (std::int32_t contour = 0; contour < zone.contourCount; ++contour) {
         const std::int32_t last = zone.contourEnds[contour];
@@ -444,7 +444,7 @@ void fzenTtFlipRange(Exec& exec) {
     const std::int32_t low = std::max(exec.pop(), 0);
     if (low > high)
         return;
-    exec.charge((high - low) / 8);
+    exec.chargePassed((high - low) / 8);
     std::fill(exec.zp0->onCurve + low, exec.zp0->onCurve + high + 1,
               static_cast<std::uint8_t>(exec.opcode & 1));
 }

@@ -18,7 +18,7 @@ using Exec = FzenTtExec;
 std::span<const std::int32_t> popList(Exec& exec) {
     const std::int32_t asked = exec.pop();
     const std::int32_t count = std::clamp(asked, 0, exec.stackDepth());
-    exec.charge(count / 8);
+    exec.chargePassed(count);
     exec.sp -= count;
     return {exec.sp, static_cast<std::size_t>(count)};
 }
@@ -50,7 +50,7 @@ Range contourOf(const FzenTtZone& zone, std::int32_t point) {
 }
 
 void shift(Exec& exec, Range range, FzenTtVector travel) {
-    exec.charge(1 + (range.last - range.first) / 4);
+    exec.chargePassed(range.last - range.first);
     for (std::int32_t point = range.first; point <= range.last; ++point)
         fzenTtMovePoint(exec, *exec.zp0, point, travel);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "fonts/core/memory.h"
+#include "fonts/core/context.h"
 #include "fonts/truetype/font.h"
 
 // From the device matrix to the scale of a font's points, and the two programs that prepare the
@@ -13,9 +13,6 @@
 namespace {
 
 constexpr std::int32_t one = 0x10000;
-
-// Few glyphs need more work than this.
-constexpr std::int32_t usualWork = 100'000;
 
 std::int32_t largest(std::int32_t a, std::int32_t b) {
     const std::uint32_t size = std::max(fzenFixed::magnitude(a), fzenFixed::magnitude(b));
@@ -164,7 +161,7 @@ std::uint16_t fzenTtFpgmRun(FzenTtFont& font) {
     FzenTtGlobals& globals = font.globals;
     globals.instructionCount = 0;
     globals.defaultState = globals.state = {};
-    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
+    globals.meter->begin();
     const FzenTtBytes& program = font.tables[fzenTtFpgm];
     return program ? fzenTtExecute(font.zones, codeOf(program), FzenTtProgram::font, globals) : 0;
 }
@@ -176,14 +173,12 @@ void fzenTtCvtScale(FzenTtFont& font) {
 }
 
 std::uint16_t fzenTtPrepRun(FzenTtFont& font, std::int32_t compensation) {
-    if (font.work.isSpent())
-        return fzenTtErrorProgram;
     FzenTtGlobals& globals = font.globals;
     const std::int32_t compensations[] = {0, compensation, -compensation, 0};
     std::copy_n(compensations, 4, globals.compensation);
     globals.instructionControl = 0;
     globals.defaultState = globals.state = {};
-    const FzenWorkAllowance allowance = fzenTtWorkBegin(font);
+    globals.meter->begin();
     fzenTtCvtScale(font);
     clearTwilight(font.zones[0]);
     font.zones[1].pointCount = font.zones[1].contourCount = 0;
@@ -241,6 +236,7 @@ FzenTtFont* fzenTtFontAlloc(FzenContext& context, FzenTtFont header) {
     Cutter cutter(block);
     cutter.cut(font, 1);
     *font = header;
+    font->globals.meter = &context.meter;
     cutWorkAreas(cutter, *font, maxima);
     FzenTtZone& twilight = font->zones[0];
     twilight.pointCount = static_cast<std::int32_t>(maxima.twilight);
@@ -285,10 +281,6 @@ void fzenTtSpaceEnter(FzenTtFont& font, const FzenTtSpace& space) {
     globals.stretched = space.stretched;
     globals.stretchX = space.stretchX;
     globals.stretchY = space.stretchY;
-}
-
-FzenWorkAllowance fzenTtWorkBegin(FzenTtFont& font) {
-    return {font.work, usualWork, font.globals.work};
 }
 
 std::uint16_t fzenTtProgramsRun(FzenTtFont& font, std::uint32_t scaleX) {

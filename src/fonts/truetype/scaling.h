@@ -2,8 +2,6 @@
 
 #include <cstdint>
 
-#include "fonts/core/work.h"
-
 struct FzenContext;
 struct FzenTtFont;
 
@@ -66,12 +64,8 @@ void fzenTtTransformSetup(FzenTtFont& font, const FzenTtMatrix& device);
 void fzenTtScaleEnter(FzenTtFont& font, FzenTtFit fit);
 
 // Runs the font program and the control-value program when they are due. `scaleX` is the
-// request's. 0, or the interpreter's error, which stays for the same size; also for every new
-// size of a font whose work is spent.
+// request's. 0, or the interpreter's error, which stays for the same size.
 std::uint16_t fzenTtProgramsRun(FzenTtFont& font, std::uint32_t scaleX);
 
 // Lets the programs know the space of the element that they work on.
 void fzenTtSpaceEnter(FzenTtFont& font, const FzenTtSpace& space);
-
-// Fills the work of the font's programs for one glyph, or for one of its own two programs.
-FzenWorkAllowance fzenTtWorkBegin(FzenTtFont& font);

@@ -17,9 +17,6 @@ namespace {
 // Coordinates beyond this are no glyph's; sums of them fit 32 bits.
 constexpr std::int32_t farthest = 1 << 28;
 
-// What a point of a centre line counts for in the font's work.
-constexpr std::int32_t pointWork = 32;
-
 // ----- Outlines around segments -----------------------------------------------------------------
 
 struct Vector {
@@ -208,13 +205,14 @@ bool isThin(const FzenFontRequest& request, const FzenTtPen& pen) {
 }
 
 // A thin pen also works by the pixels that it passes.
-std::int64_t workOf(const FzenTtZone& zone, bool isThin) {
+std::uint64_t workOf(const FzenTtZone& zone, bool isThin) {
     const std::int32_t count = zone.outlinePoints();
     std::int64_t length = 0;
     for (std::int32_t i = 1; isThin && i < count; ++i)
         length += std::abs(std::int64_t{zone.x[i]} - zone.x[i - 1]) +
                   std::abs(std::int64_t{zone.y[i]} - zone.y[i - 1]);
-    return std::int64_t{count} * pointWork + length / 64;
+    return static_cast<std::uint64_t>(count) * fzenCost::strokePoint +
+           static_cast<std::uint64_t>(length) / 64 * fzenCost::strokePixel;
 }
 
 // The accent is the last contour that reaches above the glyph's first point.
@@ -280,12 +278,10 @@ std::uint16_t fzenTtStrokeConvert(FzenContext& context, FzenTtFont& font, FzenGl
         context.accentBottoms[font.code == 211] = fzenTtAccentMeasure(zone);
 
     const bool thin = isThin(context.selected, pen);
-    const std::int64_t work = workOf(zone, thin);
     FzenBox& box = glyph.box;
-    if (work > font.globals.work || std::min(box.xMin, box.yMin) < -farthest ||
+    if (!context.meter.take(workOf(zone, thin)) || std::min(box.xMin, box.yMin) < -farthest ||
         std::max(box.xMax, box.yMax) > farthest)
         return fzenErrorTooLarge;
-    font.globals.work -= static_cast<std::int32_t>(work);
 
     if (thin) {
         glyph.pen = static_cast<std::uint8_t>(pen.pixels());

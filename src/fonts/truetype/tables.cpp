@@ -53,6 +53,7 @@ FzenTtTables readDirectory(std::uint64_t size, std::uint16_t face, Read read) {
         throw FzenFailure{fzenTtErrorNoGlyphs};
 
     FzenTtTables tables{};
+    tables.listed = count;
     // Backwards, so that the first of two tables with one name counts.
     for (unsigned i = count; i-- > 0;) {
         fetch(directory + 12 + 16 * i, 16, fzenTtErrorDirectory);

@@ -49,6 +49,7 @@ struct FzenTtTables {
     FzenTtPlace places[fzenTtTableCount];  // in the font file
     FzenTtBytes entries[fzenTtTableCount];
     bool isOutside[fzenTtTableCount];  // listed, but not within the file
+    std::uint32_t listed;              // tables in the directory, known or not
 
     // An optional table: without data when absent or outside the file.
     const FzenTtBytes& operator[](FzenTtTableIndex index) const { return entries[index]; }

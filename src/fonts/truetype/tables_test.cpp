@@ -262,5 +262,5 @@ TEST_CASE("a font given as a header with segments opens, but has no glyphs") {
     engine.context.presetBlock = &block;
     CHECK(engine.get(request, 1, character) == fzenErrorPresetBlock);
     CHECK(character == &block);
-    CHECK(engine.context.instance->charCount == 0);
+    CHECK(block.instance == nullptr);
 }

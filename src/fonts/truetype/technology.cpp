@@ -67,6 +67,7 @@ void allocate(FzenContext& context, FzenFont& font, const FzenTtTables& tables) 
 
 void openFile(FzenContext& context, FzenFont& font, const FzenTtBytes& file) {
     const FzenTtTables tables = fzenTtTablesRead(file, font.faceIndex);
+    context.meter.add(tables.listed * fzenCost::listedTable);
     font.hasSubFont = tables.has(fzenTtCff);
     if (!font.hasSubFont && !tables.has(fzenTtGlyf))
         throw FzenFailure{fzenTtErrorNoGlyphs};

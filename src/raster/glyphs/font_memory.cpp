@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "opentype/table.h"
 #include "package/archive_parts.h"
 #include "platform/fonts.h"
@@ -142,6 +143,7 @@ uint64_t pntFont::dataSize() {
 
 void pntFont::loadNotify() {
     const uint64_t fontSize = std::min(getSize(), size());
+    cmnMeter::charge(cmnCost::fontBytes, fontSize);
     const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
     if (!stream || !stream->readAll(data(), fontSize))
         cmnErrorLog::Add(9, 6, cmnRecordAndThrow, "pntFont::loadNotify",

@@ -9,6 +9,7 @@
 #include "fonts/truetype/errors.h"
 #include "fonts/truetype/technology.h"
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "foundation/numbers.h"
 #include "raster/glyphs/font_memory.h"
 
@@ -105,6 +106,7 @@ pntFontRipFzen::pntFontRipFzen(pntMemMgr& manager, const cfgBase& configuration,
 void pntFontRipFzen::fzenEnter() {
     static constexpr char location[] = "pntFontRipFzen::fzenEnter";
     check(fzenInit(context_), location, "fonts initialization failed; err: %d");
+    context_.meter.spend = [](void*, uint64_t steps) { return cmnMeter::spend(steps); };
     fzenTechnologyAdd(context_, fzenTrueTypeTechnology);
     fzenTechnologyAdd(context_, fzenPostScriptTechnology);
     check(::fzenEnter(context_), location, "fonts enter failed; err: %d");
@@ -170,6 +172,8 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
     const uint16_t error = makeCharacter(request, glyph, character);
     if (error == fzenErrorBlank)
         return nullptr;
+    if (error == fzenErrorStopped)
+        cmnMeter::charge(0);  // throws the reason
     if (error || !character) {
         // A damaged glyph, or one too large for the engine, is left out; where the process itself
         // is short of memory the page would lose what is good.

@@ -4,6 +4,8 @@
 #include <random>
 #include <set>
 
+#include "foundation/meter.h"
+#include "foundation/progress.h"
 #include "geometry/flatten.h"
 #include "raster/glyphs/test_text.h"
 
@@ -241,6 +243,28 @@ TEST_CASE("glyphs are not lost to the engine's limits or to broken programs") {
     CHECK(differing(drawn, unhinted) == 0);
     CHECK(std::abs(drawn.count() - unhinted.count()) < unhinted.count() / 50);
     CHECK(events(test.package.log) == "");
+}
+
+TEST_CASE("making glyphs counts as work of the page, and hears a cancel") {
+    TestFontTables endless(testFont(testDejaVu));
+    endless.tables["prep"] = "\xB8\xFF\xFD\x1C";
+    const std::string file = endless.file();
+    for (const bool isCancelled : {false, true}) {
+        CAPTURE(isCancelled);
+        TestText test;
+        const auto font = test.font(file);
+        { const pntFontFaceUse loaded = font->refFace(0); }
+        cmnProgress progress;
+        const cmnMeter job(progress);
+        cmnAllowance page{1 << 30, isCancelled ? 1'000'000'000 : 1'000'000};
+        const cmnMeter meter(page);
+        if (isCancelled)
+            progress.cancel();
+        CHECK_THROWS_AS(drawnLine(*font, line(latin, 10, 60), 700, 80), cmnException);
+        CHECK(events(test.package.log) ==
+              (isCancelled ? "" : "Page is too complex; it takes more work than a page may\n"));
+        CHECK_FALSE(font->isLocked());
+    }
 }
 
 TEST_CASE("fonts share a memory too small for all of them") {
