@@ -12,7 +12,6 @@
 
 struct FzenOwnFontSet;
 struct FzenPsState;
-struct FzenTtState;
 
 // Which character map or symbol set serves the codes of the current font.
 struct FzenSymbols {
@@ -69,8 +68,7 @@ struct FzenContext {
 
     FzenWorkBuffers buffers;
 
-    // The technologies' own records, made and freed by their enter and leave.
-    FzenTtState* truetype;
+    // The technology's own record, made and freed by its enter and leave.
     FzenPsState* postscript;
 };
 

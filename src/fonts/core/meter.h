@@ -4,8 +4,8 @@
 #include <utility>
 
 // Counts the engine's work, in steps of about a nanosecond. A document may ask for any number of
-// glyphs, so whoever uses the engine for it hears of the work as it goes and may stop it. The engine
-// itself only sees to it that no single task takes for ever.
+// glyphs, so whoever uses the engine for it hears of the work as it goes and may stop it. The
+// engine itself only sees to it that no single task takes for ever.
 struct FzenMeter {
     // Set by the caller: takes the work done since the last call and answers whether to go on; if
     // not, fzenCharGet ends with fzenErrorStopped. Null: nobody counts. Called on the thread that
@@ -27,9 +27,7 @@ struct FzenMeter {
     void add(std::uint64_t steps) { done += steps; }
 
     // Tells the caller, once there is something to tell. False: he wants no more.
-    bool tell() {
-        return done < 10'000 || !spend || spend(caller, std::exchange(done, 0));
-    }
+    bool tell() { return done < 10'000 || !spend || spend(caller, std::exchange(done, 0)); }
 };
 
 // In steps, for one of each. bench/fonts.cpp measures them.
@@ -38,7 +36,7 @@ constexpr std::uint64_t character = 500;  // made
 constexpr std::uint64_t instance = 10;    // on the way to the one for a request
 // TrueType.
 constexpr std::uint64_t instruction = 4;
-constexpr std::uint64_t passed = 1;  // a point, byte or entry that an instruction goes through
+constexpr std::uint64_t passed = 1;    // a point, byte or entry that an instruction goes through
 constexpr std::uint64_t element = 60;  // of a composite glyph
 constexpr std::uint64_t elementPoint = 8;
 constexpr std::uint64_t packedByte = 4;     // in a compressed container

@@ -189,11 +189,8 @@ std::uint16_t fzenTransformSetup(FzenContext& context, const FzenFontRequest& re
     size.pixelsPerEmX = fzenRoundToShort(size.a);
     size.pixelsPerEmY = fzenRoundToShort(size.d);
     size.mirrored = determinant < 0;
-    if (!singular) {
+    if (!singular)
         size.rotation = rotationOf(size);
-        if (size.rotation == 0)
-            size.axisAligned = size.b == 0 ? 1 : size.a == 0 ? 2 : 0;
-    }
     const std::uint16_t kind = fzenOutputKind(request);
     const bool outline = kind >= fzenKindPolyline && kind <= fzenKindCubic;
     if (const std::uint16_t error = fzenScaleLimit(size, outline, scaleLimitOf(font)))

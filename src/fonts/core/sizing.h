@@ -62,7 +62,6 @@ struct FzenSize {
     std::int16_t pixelsPerEmY;  // d, rounded
     // 1 upright; 2, 3, 4 the quarter turns; negative when mirrored; 0 any other matrix.
     std::int16_t rotation;
-    std::int16_t axisAligned;  // with rotation 0: 1 when b = 0, 2 when a = 0
     bool mirrored;
 
     bool dropout;    // thin parts leave ink even between pixel centres

@@ -29,14 +29,12 @@ TEST_CASE("matrices are classified") {
     font.glyphs = {{{fakeBox(0, 0, 500, 500)}}};
     const struct {
         Matrix matrix;
-        int rotation, axisAligned;
+        int rotation;
         bool mirrored;
     } cases[] = {
-        {{1, 0, 0, 1}, 1, 0, false},   {{0, 1, -1, 0}, 2, 0, false},
-        {{-1, 0, 0, -1}, 3, 0, false}, {{0, -1, 1, 0}, 4, 0, false},
-        {{-1, 0, 0, 1}, -1, 0, true},  {{1, 0, 0, -1}, -3, 0, true},
-        {{1, 0, 0.2, 1}, 0, 1, false}, {{0, 1, -1, 0.1}, 0, 2, false},
-        {{0, 1, 1, 0}, -4, 0, true},
+        {{1, 0, 0, 1}, 1, false},   {{0, 1, -1, 0}, 2, false},   {{-1, 0, 0, -1}, 3, false},
+        {{0, -1, 1, 0}, 4, false},  {{-1, 0, 0, 1}, -1, true},   {{1, 0, 0, -1}, -3, true},
+        {{1, 0, 0.2, 1}, 0, false}, {{0, 1, -1, 0.1}, 0, false}, {{0, 1, 1, 0}, -4, true},
     };
     for (const auto& c : cases) {
         FzenFontRequest request = requestWith(font, 12, c.matrix, fzenTrueType);
@@ -44,7 +42,6 @@ TEST_CASE("matrices are classified") {
         CHECK(engine.get(0));
         const FzenSize& size = engine.context.size;
         CHECK(size.rotation == c.rotation);
-        CHECK(size.axisAligned == c.axisAligned);
         CHECK(size.mirrored == c.mirrored);
         CHECK(size.pixelsPerEm == 12);
     }

@@ -61,29 +61,29 @@ class Joiner {
   public:
     Joiner(const FzenCocBytes& segments, const FzenCocFont& font, std::int32_t slant,
            const FzenCocOrient& orient, FzenOwnOutline& outline)
-        : m_bits{{segments.data, segments.size}},
-          m_font(font),
-          m_slant(slant),
-          m_orient(orient),
-          m_outline(outline) {}
+        : bits_{{segments.data, segments.size}},
+          font_(font),
+          slant_(slant),
+          orient_(orient),
+          outline_(outline) {}
 
-    void moveTo(FzenPoint point) { m_outline.moveTo(onDevice(point), m_orient.reflected); }
+    void moveTo(FzenPoint point) { outline_.moveTo(onDevice(point), orient_.reflected); }
 
     void join(FzenPoint from, FzenPoint to) {
         FzenPoint at = from;
         int marks = 0;
-        m_slanted = false;
+        slanted_ = false;
         do {
             int symbol;
             while ((symbol = readSymbol()) > lineSymbol) {
                 marks += symbol == runSymbol;
-                m_slanted |= symbol == slantSymbol;
+                slanted_ |= symbol == slantSymbol;
             }
             const Shape& shape = shapes[symbol];
             const Record record = fzenCocRecordRead(shape.tableClass);
             FzenPoint end = to;
             if (marks == 1) {
-                const unsigned fractions = m_bits.take(16);
+                const unsigned fractions = bits_.take(16);
                 end = within(from, to, fractions >> 8, fractions & 255);
             }
             write(shape, record, at, end);
@@ -95,7 +95,7 @@ class Joiner {
     int readSymbol() {
         int entry = 0;
         while (symbolTree[entry] < 0)
-            entry += m_bits.take(1) ? -symbolTree[entry] : 1;
+            entry += bits_.take(1) ? -symbolTree[entry] : 1;
         return symbolTree[entry];
     }
 
@@ -103,8 +103,8 @@ class Joiner {
         Record record{};
         if (tableClass < 0)
             return record;
-        const FzenCocClassTable& table = m_font.classes[tableClass];
-        const std::uint64_t offset = std::uint64_t{m_bits.take(table.indexBits)} * table.recordSize;
+        const FzenCocClassTable& table = font_.classes[tableClass];
+        const std::uint64_t offset = std::uint64_t{bits_.take(table.indexBits)} * table.recordSize;
         if (!table.records || !table.records.has(offset, table.recordSize))
             throw FzenFailure{fzenCocErrorGlyph};
         std::copy_n(table.records.data + offset, std::min<int>(table.recordSize, none),
@@ -118,7 +118,7 @@ class Joiner {
             return (fraction * distance + 127) / 255;
         };
         const auto lean = [this](std::int64_t height) {
-            return m_slanted ? (height * m_slant + 16384) >> 15 : 0;
+            return slanted_ ? (height * slant_ + 16384) >> 15 : 0;
         };
         const std::int64_t dx = to.x - from.x, dy = to.y - from.y;
         const std::int64_t up = part(yFraction, dy);
@@ -132,29 +132,29 @@ class Joiner {
                           record[shape.controls[2 * curve + 1]]);
         };
         if (shape.curves == 0) {
-            m_outline.lineTo(onDevice(to));
+            outline_.lineTo(onDevice(to));
         } else if (shape.curves == 1) {
-            m_outline.quadTo(onDevice(control(0)), onDevice(to));
+            outline_.quadTo(onDevice(control(0)), onDevice(to));
         } else {
             const FzenPoint first = control(0), second = control(1);
-            m_outline.quadTo(onDevice(first), onDevice({(first.x + second.x + 1) >> 1,
-                                                        (first.y + second.y + 1) >> 1}));
-            m_outline.quadTo(onDevice(second), onDevice(to));
+            outline_.quadTo(onDevice(first), onDevice({(first.x + second.x + 1) >> 1,
+                                                       (first.y + second.y + 1) >> 1}));
+            outline_.quadTo(onDevice(second), onDevice(to));
         }
     }
 
     FzenPoint onDevice(FzenPoint point) const {
         const FzenPoint turned = fzenCocMatrixApply(
-            m_orient.matrix, {point.x + m_orient.offset.x, point.y + m_orient.offset.y});
+            orient_.matrix, {point.x + orient_.offset.x, point.y + orient_.offset.y});
         return {turned.x * (1 << fzenExtraBits), turned.y * (1 << fzenExtraBits)};
     }
 
-    FzenBitCursor<fzenCocErrorGlyph> m_bits;
-    const FzenCocFont& m_font;
-    std::int32_t m_slant;
-    const FzenCocOrient& m_orient;
-    FzenOwnOutline& m_outline;
-    bool m_slanted = false;
+    FzenBitCursor<fzenCocErrorGlyph> bits_;
+    const FzenCocFont& font_;
+    std::int32_t slant_;
+    const FzenCocOrient& orient_;
+    FzenOwnOutline& outline_;
+    bool slanted_ = false;
 };
 
 }  // namespace

@@ -177,22 +177,22 @@ struct GlyphRelease {
 class Maker {
   public:
     Maker(FzenContext& context, const FzenCocOpened& opened, FzenOwnOutline& outline)
-        : m_context(context),
-          m_opened(opened),
-          m_font(*opened.font),
-          m_glyph(opened.glyph),
-          m_slanting(m_font.derivation.isScaled() ? m_font.derivation.base->derivation
-                                                  : m_font.derivation),
-          m_outline(outline) {}
+        : context_(context),
+          opened_(opened),
+          font_(*opened.font),
+          glyph_(opened.glyph),
+          slanting_(font_.derivation.isScaled() ? font_.derivation.base->derivation
+                                                : font_.derivation),
+          outline_(outline) {}
 
     void make() {
         FzenCocPoints points[2];  // a pair needs both
         const std::span<const FzenCocGlyph> parts =
-            m_glyph.kind == FzenCocGlyph::simple
-                ? std::span(&m_glyph, 1)
-                : std::span<const FzenCocGlyph>(m_glyph.parts, m_glyph.partCount);
+            glyph_.kind == FzenCocGlyph::simple
+                ? std::span(&glyph_, 1)
+                : std::span<const FzenCocGlyph>(glyph_.parts, glyph_.partCount);
         for (const FzenCocGlyph& part : parts) {
-            const bool isAccent = m_glyph.kind == FzenCocGlyph::pair && &part != parts.data();
+            const bool isAccent = glyph_.kind == FzenCocGlyph::pair && &part != parts.data();
             makePart(part, isAccent ? &points[0] : nullptr, points[isAccent]);
         }
     }
@@ -204,63 +204,63 @@ class Maker {
 
     // For glyphs of a font whose em may have other units.
     Axes axesFor(const FzenCocFont& font) const {
-        const FzenSize& size = m_context.size;
+        const FzenSize& size = context_.size;
         const auto axis = [&](const FzenAxisScale& scale) {
-            return fzenCocRescale({scale, size.gridShift}, m_font.metrics.unitsPerEm,
+            return fzenCocRescale({scale, size.gridShift}, font_.metrics.unitsPerEm,
                                   font.metrics.unitsPerEm);
         };
         Axes axes{axis(size.x), axis(size.y)};
-        if (m_font.derivation.isScaled())
-            axes.x = fzenCocRescale(axes.x, m_font.derivation.scale, FzenCocDerivation::fullScale);
+        if (font_.derivation.isScaled())
+            axes.x = fzenCocRescale(axes.x, font_.derivation.scale, FzenCocDerivation::fullScale);
         return axes;
     }
 
     // 0 up to 600 pixels an em.
     std::int64_t mergeTolerance() const {
-        const Axes axes = axesFor(m_font);
+        const Axes axes = axesFor(font_);
         const auto emOf = [this](const FzenAxisScale& scale) {
-            return (std::int64_t{m_font.metrics.unitsPerEm} << scale.shift) / scale.mantissa;
+            return (std::int64_t{font_.metrics.unitsPerEm} << scale.shift) / scale.mantissa;
         };
         const std::int64_t em = (emOf(axes.x.scale) + emOf(axes.y.scale)) >> 1;
         return em > 600 ? (em * 72 << axes.x.gridShift) / 14000 : 0;
     }
 
     bool isDerived(const FzenCocGlyph& glyph) const {
-        return m_slanting.base && !m_slanting.isScaled() && glyph.nested;
+        return slanting_.base && !slanting_.isScaled() && glyph.nested;
     }
     bool isExempt(const FzenCocGlyph& glyph) const {
-        return isDerived(glyph) && m_slanting.exempt.find(glyph.code) >= 0;
+        return isDerived(glyph) && slanting_.exempt.find(glyph.code) >= 0;
     }
     bool isSlanted(const FzenCocGlyph& part) const {
-        return m_slanting.slant && isDerived(part) && !part.fallback && !isExempt(m_glyph) &&
+        return slanting_.slant && isDerived(part) && !part.fallback && !isExempt(glyph_) &&
                !isExempt(part);
     }
 
     std::int32_t listedAdjustment(const FzenCocGlyph& glyph) const {
-        const std::int32_t index = isDerived(glyph) ? m_slanting.adjustments.find(glyph.code) : -1;
-        return index < 0 ? 0 : m_slanting.adjustments.value(index);
+        const std::int32_t index = isDerived(glyph) ? slanting_.adjustments.find(glyph.code) : -1;
+        return index < 0 ? 0 : slanting_.adjustments.value(index);
     }
 
     // How far right a derived font moves a part: a glyph of the base stands in the middle of its
     // new advance.
     std::int16_t adjustmentOf(const FzenCocGlyph& part) const {
         std::int64_t sum =
-            listedAdjustment(m_glyph) + (&part == &m_glyph ? 0 : listedAdjustment(part));
-        if (isDerived(m_glyph) && !m_font.derivation.isScaled()) {
-            const std::int64_t own = m_font.metrics.unitsPerEm,
-                               base = m_slanting.base->metrics.unitsPerEm;
-            sum += ((own / 2 + base * m_glyph.advance) / own - m_glyph.baseAdvance) >> 1;
+            listedAdjustment(glyph_) + (&part == &glyph_ ? 0 : listedAdjustment(part));
+        if (isDerived(glyph_) && !font_.derivation.isScaled()) {
+            const std::int64_t own = font_.metrics.unitsPerEm,
+                               base = slanting_.base->metrics.unitsPerEm;
+            sum += ((own / 2 + base * glyph_.advance) / own - glyph_.baseAdvance) >> 1;
         }
-        return static_cast<std::int16_t>(sum + (isSlanted(part) ? m_slanting.xOffset : 0));
+        return static_cast<std::int16_t>(sum + (isSlanted(part) ? slanting_.xOffset : 0));
     }
 
     FzenCocMatrix matrixOf(const FzenCocGlyph& part) const {
         if (!isSlanted(part))
-            return m_opened.matrix;
-        std::int32_t slant = slantOnGrid(m_context.size, m_slanting.slant);
-        if (m_font.derivation.isScaled())
-            slant = static_cast<std::int16_t>(slant) * m_font.derivation.scale >> 15;
-        return fzenCocSlantRow(m_opened.matrix, slant);
+            return opened_.matrix;
+        std::int32_t slant = slantOnGrid(context_.size, slanting_.slant);
+        if (font_.derivation.isScaled())
+            slant = static_cast<std::int16_t>(slant) * font_.derivation.scale >> 15;
+        return fzenCocSlantRow(opened_.matrix, slant);
     }
 
     // The accent's first anchor meets its partner in the letter. Without the two it is not moved.
@@ -310,15 +310,15 @@ class Maker {
                             std::uint64_t used, std::int32_t slant, const FzenCocOrient& orient) {
         if (part.source == FzenCocGlyph::ownData)
             return fzenCocSegmentsDecode(points, part.data.from(used), *part.font, slant, orient,
-                                         m_outline);
+                                         outline_);
         if (part.source != FzenCocGlyph::fromCompanion || !part.font->companion)
             throw FzenFailure{fzenCocErrorOutline};
         FzenCocGlyph lent{};
-        const GlyphRelease release{m_context, lent};
-        fzenCocGlyphFind(m_context, *part.font->companion, part.code, lent);
+        const GlyphRelease release{context_, lent};
+        fzenCocGlyphFind(context_, *part.font->companion, part.code, lent);
         if (lent.kind != FzenCocGlyph::simple)
             throw FzenFailure{fzenCocErrorOutline};
-        fzenCocSegmentsDecode(points, lent.data, *lent.font, slant, orient, m_outline);
+        fzenCocSegmentsDecode(points, lent.data, *lent.font, slant, orient, outline_);
     }
 
     // `letter` has the points of the first part of a pair when this is the second.
@@ -326,7 +326,7 @@ class Maker {
         if (part.kind != FzenCocGlyph::simple)
             throw FzenFailure{fzenCocErrorGlyph};
         const Axes axes = axesFor(*part.font);
-        const std::int32_t slant = slantOnGrid(m_context.size, part.font->zones.slant);
+        const std::int32_t slant = slantOnGrid(context_.size, part.font->zones.slant);
         const std::uint64_t used = fzenCocGlyphDecode(part, axes.x, axes.y, slant, points);
         if (const std::int64_t tolerance = mergeTolerance())
             fzenCocMergePoints(points, tolerance);
@@ -338,16 +338,16 @@ class Maker {
                                    orientation >= 2 && orientation <= 5};
         if (part.font->collection->classCount != 0)
             fzenCocPartOutline(part, points, used, slant, orient);
-        if (m_outline.pointCount() > m_font.collection->maxPoints)
+        if (outline_.pointCount() > font_.collection->maxPoints)
             throw FzenFailure{fzenCocErrorOutline};
     }
 
-    FzenContext& m_context;
-    const FzenCocOpened& m_opened;
-    const FzenCocFont& m_font;
-    const FzenCocGlyph& m_glyph;
-    const FzenCocDerivation& m_slanting;  // of the font, or of the base that it only scales
-    FzenOwnOutline& m_outline;
+    FzenContext& context_;
+    const FzenCocOpened& opened_;
+    const FzenCocFont& font_;
+    const FzenCocGlyph& glyph_;
+    const FzenCocDerivation& slanting_;  // of the font, or of the base that it only scales
+    FzenOwnOutline& outline_;
 };
 
 void fzenCocMakeGlyph(FzenContext& context, FzenFont& font, FzenGlyph& glyph) {

@@ -68,12 +68,12 @@ std::int16_t partOffset(const FzenCocFont& font, std::uint32_t index) {
 // One search for a character, with all its parts.
 class Finder {
   public:
-    explicit Finder(FzenContext& context) : m_context(context) {}
+    explicit Finder(FzenContext& context) : context_(context) {}
 
     void find(const FzenCocFont& font, std::uint16_t code, bool nested, int depth,
               FzenCocGlyph& glyph) {
-        m_endless |= depth > 2 * deepestNesting || ++m_lookups > mostLookups;
-        if (m_endless)
+        endless_ |= depth > 2 * deepestNesting || ++lookups_ > mostLookups;
+        if (endless_)
             throw FzenFailure{fzenCocErrorPart};
         glyph.font = &font;
         glyph.code = code;
@@ -127,7 +127,7 @@ class Finder {
     }
 
     void makeParts(FzenCocGlyph::Kind kind, std::uint32_t count, FzenCocGlyph& glyph) {
-        glyph.parts = fzenRecords<FzenCocGlyph>(m_context, count, FzenBudget::work);
+        glyph.parts = fzenRecords<FzenCocGlyph>(context_, count, FzenBudget::work);
         if (!glyph.parts)
             throw FzenFailure{fzenCocErrorPart};
         glyph.kind = kind;
@@ -172,7 +172,7 @@ class Finder {
             find(font, code, nested, depth, part);
             return true;
         } catch (const FzenFailure&) {
-            fzenCocGlyphFree(m_context, part);
+            fzenCocGlyphFree(context_, part);
             part = {};
             return false;
         }
@@ -183,12 +183,12 @@ class Finder {
                   FzenCocGlyph& part) {
         if (tryToFind(font, code, nested, depth, part))
             return;
-        const FzenCollections& collections = m_context.collections;
+        const FzenCollections& collections = context_.collections;
         const std::uint32_t count =
-            collections.noFallbackForParts || m_endless ? 0 : m_context.fallback.count;
+            collections.noFallbackForParts || endless_ ? 0 : context_.fallback.count;
         try {
-            for (const std::uint8_t number : std::span(m_context.fallback.fonts, count)) {
-                part.fallback = fzenCocFontLoad(m_context, *collections.fallbackFonts, number);
+            for (const std::uint8_t number : std::span(context_.fallback.fonts, count)) {
+                part.fallback = fzenCocFontLoad(context_, *collections.fallbackFonts, number);
                 if (tryToFind(*part.fallback, code, nested, depth, part))
                     return;
             }
@@ -198,9 +198,9 @@ class Finder {
         throw FzenFailure{fzenCocErrorPart};
     }
 
-    FzenContext& m_context;
-    int m_lookups = 0;
-    bool m_endless = false;  // a limit was reached: no other font is tried
+    FzenContext& context_;
+    int lookups_ = 0;
+    bool endless_ = false;  // a limit was reached: no other font is tried
 };
 
 std::uint16_t substitutedCode(std::uint16_t pending) {

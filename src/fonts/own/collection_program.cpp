@@ -37,33 +37,33 @@ struct Bits {
 class Streams {
   public:
     explicit Streams(const FzenCocGlyph& glyph)
-        : m_main{glyph.program.bytes}, m_data{glyph.data}, m_signs{glyph.program.signs} {
-        m_packed = bit();
-        m_indexBits = std::max<unsigned>(4, std::bit_width(glyph.program.pointCount)) + bit();
+        : main_{glyph.program.bytes}, data_{glyph.data}, signs_{glyph.program.signs} {
+        packed_ = bit();
+        indexBits_ = std::max<unsigned>(4, std::bit_width(glyph.program.pointCount)) + bit();
     }
 
-    bool bit() { return m_main.take(1); }
-    unsigned byte() { return m_main.take(8); }
-    unsigned index() { return m_main.take(m_indexBits); }
+    bool bit() { return main_.take(1); }
+    unsigned byte() { return main_.take(8); }
+    unsigned index() { return main_.take(indexBits_); }
     bool sign() {
         const bool own = bit();
-        return m_signs.bytes ? m_signs.take(1) : own;
+        return signs_.bytes ? signs_.take(1) : own;
     }
-    unsigned dataByte() { return m_data.take(8); }
+    unsigned dataByte() { return data_.take(8); }
     // Packed data hold only by how much a value exceeds the program's.
     unsigned codedByte() {
-        if (!m_packed)
+        if (!packed_)
             return dataByte();
-        const unsigned width = m_main.take(3);
-        const unsigned own = width ? m_data.take(width + 1) : 0;
+        const unsigned width = main_.take(3);
+        const unsigned own = width ? data_.take(width + 1) : 0;
         return (own + (width == 7 ? 0 : byte())) & 255;
     }
-    std::uint64_t dataUsed() const { return (m_data.position + 7) / 8; }
+    std::uint64_t dataUsed() const { return (data_.position + 7) / 8; }
 
   private:
-    Bits m_main, m_data, m_signs;
-    bool m_packed;
-    unsigned m_indexBits;
+    Bits main_, data_, signs_;
+    bool packed_;
+    unsigned indexBits_;
 };
 
 std::int64_t part(unsigned value, std::int64_t unit) {
@@ -93,24 +93,24 @@ class Units {
           height(axis.toGrid(zones.height)),
           otherStem(axis.toGrid(4 * zones.otherStem)),
           otherHeight(axis.toGrid(zones.otherHeight)),
-          m_axis(axis),
-          m_whole(axis.toGrid(whole)),
-          m_hasRules(hintLevel < 2) {
+          axis_(axis),
+          whole_(axis.toGrid(whole)),
+          hasRules_(hintLevel < 2) {
         const std::int64_t fontStem = axis.toGrid(4 * zones.stem);
         if (hintLevel == 0 && std::abs(fontStem - stem) < 2 * axis.pixel())
             stem = fontStem;
     }
 
     std::int64_t heightDistance(unsigned value, std::int64_t unit) const {
-        return value == 255 ? m_whole : part(value, unit);
+        return value == 255 ? whole_ : part(value, unit);
     }
 
     // A stem near the standard one becomes that; thin ones that are not rounded get its error.
     std::int64_t stemDistance(unsigned value, std::int64_t unit, const Link& link) const {
         const std::int64_t distance = part(value, unit);
-        if (!m_hasRules || !link.opposite)
+        if (!hasRules_ || !link.opposite)
             return distance;
-        const std::int64_t pixel = m_axis.pixel();
+        const std::int64_t pixel = axis_.pixel();
         const auto valueOf = [this](std::int64_t scaled) { return (scaled + stem / 2) / stem; };
         const std::int64_t standard = (stem + 2) >> 2;
         const bool inward = link.negative == link.direction;
@@ -121,7 +121,7 @@ class Units {
         }
         if (stem != 0 && value > valueOf(128 * (stem + pixel)))
             return distance;
-        const std::int64_t fitted = m_axis.grid(standard);
+        const std::int64_t fitted = axis_.grid(standard);
         const std::int64_t error = (fitted ? fitted : standard >= 0 ? pixel : -pixel) - standard;
         return inward ? distance + error : distance - error;
     }
@@ -129,9 +129,9 @@ class Units {
     std::int64_t stem, height, otherStem, otherHeight;
 
   private:
-    const FzenCocAxisScale& m_axis;
-    std::int64_t m_whole;
-    bool m_hasRules;
+    const FzenCocAxisScale& axis_;
+    std::int64_t whole_;
+    bool hasRules_;
 };
 
 // Places the points on one axis.
@@ -140,31 +140,31 @@ class Placer {
     // With a slant, the points' y is placed already.
     Placer(const FzenCocGlyph& glyph, bool x, const FzenCocAxisScale& axis, int hintLevel,
            std::int32_t slant, Streams& streams, FzenCocPoints& points)
-        : m_glyph(glyph),
-          m_zones(glyph.font->zones),
-          m_collection(*glyph.font->collection),
-          m_x(x),
-          m_axis(axis),
-          m_units(axis, x ? m_zones.x : m_zones.y, glyph.program.zoneClass, hintLevel,
-                  x ? glyph.ownAdvance : glyph.font->metrics.unitsPerEm),
-          m_slant(slant),
-          m_streams(streams),
-          m_points(points),
-          m_values(x ? points.x : points.y) {}
+        : glyph_(glyph),
+          zones_(glyph.font->zones),
+          collection_(*glyph.font->collection),
+          x_(x),
+          axis_(axis),
+          units_(axis, x ? zones_.x : zones_.y, glyph.program.zoneClass, hintLevel,
+                 x ? glyph.ownAdvance : glyph.font->metrics.unitsPerEm),
+          slant_(slant),
+          streams_(streams),
+          points_(points),
+          values_(x ? points.x : points.y) {}
 
     void run() {
-        std::fill_n(m_values, room(), FzenCocPoints::unset);
-        const std::int64_t origin = (m_units.height + 2) >> 2;
-        set(0, m_axis.grid(origin), 0);
-        set(1, m_axis.grid(m_values[0] + (m_x ? m_axis.toGrid(m_glyph.ownAdvance) : 0)), 0);
-        if (m_x)
+        std::fill_n(values_, room(), FzenCocPoints::unset);
+        const std::int64_t origin = (units_.height + 2) >> 2;
+        set(0, axis_.grid(origin), 0);
+        set(1, axis_.grid(values_[0] + (x_ ? axis_.toGrid(glyph_.ownAdvance) : 0)), 0);
+        if (x_)
             push(0, true);
         else
-            placeInZones(m_values[0] - origin);
-        while (m_depth > 0)
-            placeChildren(m_stack[--m_depth]);
-        for (unsigned contour = 0; contour < m_points.contourCount; ++contour)
-            fill(m_points.startOf(contour), m_points.contourEnds[contour]);
+            placeInZones(values_[0] - origin);
+        while (depth_ > 0)
+            placeChildren(stack_[--depth_]);
+        for (unsigned contour = 0; contour < points_.contourCount; ++contour)
+            fill(points_.startOf(contour), points_.contourEnds[contour]);
     }
 
   private:
@@ -175,69 +175,69 @@ class Placer {
         bool direction;
     };
 
-    unsigned room() const { return m_points.count + FzenCocPoints::spare; }
-    bool isSet(unsigned point) const { return m_values[point] != FzenCocPoints::unset; }
-    std::int64_t upright(unsigned point) const { return m_values[point] - m_lean[point]; }
+    unsigned room() const { return points_.count + FzenCocPoints::spare; }
+    bool isSet(unsigned point) const { return values_[point] != FzenCocPoints::unset; }
+    std::int64_t upright(unsigned point) const { return values_[point] - lean_[point]; }
 
     unsigned readPoint() {
-        const unsigned point = m_streams.index();
+        const unsigned point = streams_.index();
         require(point < room());
         return point;
     }
 
     void push(unsigned point, bool direction) {
-        require(m_depth < 4 * room());
-        m_stack[m_depth++] = {static_cast<std::uint16_t>(point), direction};
+        require(depth_ < 4 * room());
+        stack_[depth_++] = {static_cast<std::uint16_t>(point), direction};
     }
 
     void set(unsigned point, std::int64_t value, std::int64_t lean) {
         require(std::abs(value) < FzenCocPoints::limit && std::abs(lean) < FzenCocPoints::limit);
-        m_values[point] = static_cast<std::int32_t>(value);
-        m_lean[point] = static_cast<std::int32_t>(lean);
+        values_[point] = static_cast<std::int32_t>(value);
+        lean_[point] = static_cast<std::int32_t>(lean);
     }
 
     // How much further than `from` the point leans.
     std::int64_t leanFrom(unsigned from, unsigned point) const {
-        const std::int32_t* y = m_points.y;
-        if (m_slant == 0 || y[from] == FzenCocPoints::unset || y[point] == FzenCocPoints::unset)
+        const std::int32_t* y = points_.y;
+        if (slant_ == 0 || y[from] == FzenCocPoints::unset || y[point] == FzenCocPoints::unset)
             return 0;
-        const std::int64_t product = std::int64_t{y[point] - y[from]} * m_slant;
+        const std::int64_t product = std::int64_t{y[point] - y[from]} * slant_;
         return product >= 0 ? (product + 16384) >> 15 : -((16384 - product) >> 15);
     }
 
     void setUpright(unsigned point, unsigned from, std::int64_t value) {
-        const std::int64_t lean = m_lean[from] + leanFrom(from, point);
+        const std::int64_t lean = lean_[from] + leanFrom(from, point);
         set(point, value + lean, lean);
     }
 
     // A zone reaches from 32 to 224; what lies beyond is a whole number of pixels off it.
     std::int64_t heightInZone(unsigned zone, std::int64_t value, std::int64_t offset) const {
-        const FzenCocBytes& tables = m_collection.zoneRefTables;
+        const FzenCocBytes& tables = collection_.zoneRefTables;
         require(zone < tables.u8(0));
         const auto edge = [&](unsigned entry) {
-            return part(m_zones.references.u8(tables.u8(entry)), m_units.height) + offset;
+            return part(zones_.references.u8(tables.u8(entry)), units_.height) + offset;
         };
         const std::int64_t lower = edge(1 + zone), upper = edge(1 + tables.u8(0) + zone);
-        const std::int64_t fittedLower = m_axis.grid(lower), fittedUpper = m_axis.grid(upper);
+        const std::int64_t fittedLower = axis_.grid(lower), fittedUpper = axis_.grid(upper);
         const auto beyond = [&](std::int64_t steps) {
-            return m_axis.grid((steps * (upper - lower) + 96) / 192);
+            return axis_.grid((steps * (upper - lower) + 96) / 192);
         };
         if (value <= 32)
             return fittedLower - beyond(32 - value);
         if (value >= 224)
             return fittedUpper + beyond(value - 224);
         const std::int64_t span = fittedUpper - fittedLower;
-        return m_axis.grid(fittedLower + (value * span + 96) / 192 - (span + 3) / 6);
+        return axis_.grid(fittedLower + (value * span + 96) / 192 - (span + 3) / 6);
     }
 
     void placeInZones(std::int64_t offset) {
         for (bool more = true; more;) {
             const unsigned point = readPoint();
-            more = m_streams.bit();
-            const bool isParent = m_streams.bit();
-            const bool direction = m_streams.bit();
-            const unsigned zone = m_streams.byte();
-            set(point, heightInZone(zone, m_streams.codedByte(), offset), 0);
+            more = streams_.bit();
+            const bool isParent = streams_.bit();
+            const bool direction = streams_.bit();
+            const unsigned zone = streams_.byte();
+            set(point, heightInZone(zone, streams_.codedByte(), offset), 0);
             if (isParent)
                 push(point, direction);
         }
@@ -247,10 +247,10 @@ class Placer {
     void placeChildren(Parent parent) {
         for (bool more = true; more;) {
             const unsigned point = readPoint();
-            more = m_streams.bit();
+            more = streams_.bit();
             if (isSet(point))
                 setUpright(point, parent.point,
-                           upright(point) + fraction(m_streams.codedByte(),
+                           upright(point) + fraction(streams_.codedByte(),
                                                      upright(parent.point) - upright(point)));
             else
                 placeChild(parent, point);
@@ -258,65 +258,65 @@ class Placer {
     }
 
     void placeChild(Parent parent, unsigned point) {
-        const bool isParent = m_streams.bit();
+        const bool isParent = streams_.bit();
         Link link{};
-        link.direction = m_streams.bit();
+        link.direction = streams_.bit();
         link.opposite = link.direction != parent.direction;
-        link.rounded = m_streams.bit();
+        link.rounded = streams_.bit();
         if (isParent)
             push(point, link.direction);
-        if (m_streams.bit())
+        if (streams_.bit())
             return placeByEntry(parent.point, point, link);
-        const bool isStem = !m_streams.bit();
-        if (!isStem && !m_streams.bit())
+        const bool isStem = !streams_.bit();
+        if (!isStem && !streams_.bit())
             return setUpright(point, parent.point, upright(parent.point));
 
-        link.negative = m_streams.sign();
-        const unsigned value = m_streams.codedByte();
-        const std::int64_t distance = isStem ? m_units.stemDistance(value, m_units.stem, link)
-                                             : m_units.heightDistance(value, m_units.height);
+        link.negative = streams_.sign();
+        const unsigned value = streams_.codedByte();
+        const std::int64_t distance = isStem ? units_.stemDistance(value, units_.stem, link)
+                                             : units_.heightDistance(value, units_.height);
         setUpright(point, parent.point,
                    upright(parent.point) + (link.negative ? -distance : distance));
         if (link.rounded)
-            set(point, m_axis.grid(m_values[point]), m_lean[point]);
+            set(point, axis_.grid(values_[point]), lean_[point]);
     }
 
     // The distance is one that all glyphs of the class share.
     void placeByEntry(unsigned parent, unsigned point, Link link) {
         enum Descriptor { isHeight = 32, isUpright = 64 };
         enum Flags { notOnePixel = 1, otherUnit = 2, mayVanish = 4 };
-        const std::uint64_t classes = m_collection.zoneClassCount;
-        const std::uint64_t yCount = m_collection.zoneYCount, xCount = m_collection.zoneXCount;
+        const std::uint64_t classes = collection_.zoneClassCount;
+        const std::uint64_t yCount = collection_.zoneYCount, xCount = collection_.zoneXCount;
         std::uint64_t entry =
-            m_streams.byte() +
-            m_collection.zoneData.little16(2 * (m_glyph.program.zoneClass + (m_x ? classes : 0)));
-        require(m_glyph.program.zoneClass < classes && entry < (m_x ? xCount : yCount));
-        entry += m_x ? yCount : 0;
-        const unsigned value = m_zones.entries[entry];
-        const unsigned flags = m_zones.entries[yCount + xCount + entry];
-        const unsigned descriptor = m_collection.zoneData.u8(4 * classes + entry);
-        link.negative = m_streams.sign();
+            streams_.byte() +
+            collection_.zoneData.little16(2 * (glyph_.program.zoneClass + (x_ ? classes : 0)));
+        require(glyph_.program.zoneClass < classes && entry < (x_ ? xCount : yCount));
+        entry += x_ ? yCount : 0;
+        const unsigned value = zones_.entries[entry];
+        const unsigned flags = zones_.entries[yCount + xCount + entry];
+        const unsigned descriptor = collection_.zoneData.u8(4 * classes + entry);
+        link.negative = streams_.sign();
         const int sign = link.negative ? -1 : 1;
 
         std::int64_t distance =
             descriptor & isHeight
-                ? m_units.heightDistance(value,
-                                         flags & otherUnit ? m_units.otherHeight : m_units.height)
-                : m_units.stemDistance(value, flags & otherUnit ? m_units.otherStem : m_units.stem,
-                                       link);
+                ? units_.heightDistance(value,
+                                        flags & otherUnit ? units_.otherHeight : units_.height)
+                : units_.stemDistance(value, flags & otherUnit ? units_.otherStem : units_.stem,
+                                      link);
         const std::int64_t lean = leanFrom(parent, point);
         if (descriptor & isUpright)
             distance += sign * lean;
         if (link.rounded) {
-            const std::int64_t fitted = m_axis.grid(distance);
+            const std::int64_t fitted = axis_.grid(distance);
             if (flags & notOnePixel)
-                distance = std::abs(fitted) == m_axis.pixel() ? 0 : fitted;
+                distance = std::abs(fitted) == axis_.pixel() ? 0 : fitted;
             else if (fitted == 0 && !(flags & mayVanish))
-                distance = distance < 0 ? -m_axis.pixel() : m_axis.pixel();
+                distance = distance < 0 ? -axis_.pixel() : axis_.pixel();
             else
                 distance = fitted;
         }
-        set(point, m_values[parent] + sign * distance, m_lean[parent] + lean);
+        set(point, values_[parent] + sign * distance, lean_[parent] + lean);
     }
 
     // Each remaining point is level with the one before it, or part of the way to the next that is
@@ -329,29 +329,29 @@ class Placer {
             if (isSet(point))
                 continue;
             std::int64_t value = upright(before);
-            if (m_streams.bit()) {
+            if (streams_.bit()) {
                 unsigned next = point;
                 while (!isSet(next))
                     next = next == last ? first : next + 1;
-                value += fraction(m_streams.dataByte(), upright(next) - value);
+                value += fraction(streams_.dataByte(), upright(next) - value);
             }
             setUpright(point, before, value);
         }
     }
 
-    const FzenCocGlyph& m_glyph;
-    const FzenCocZones& m_zones;
-    const FzenCocCollection& m_collection;
-    bool m_x;
-    const FzenCocAxisScale& m_axis;
-    Units m_units;
-    std::int32_t m_slant;
-    Streams& m_streams;
-    FzenCocPoints& m_points;
-    std::int32_t* m_values;
-    std::int32_t m_lean[mostPoints];
-    Parent m_stack[4 * mostPoints];
-    unsigned m_depth = 0;
+    const FzenCocGlyph& glyph_;
+    const FzenCocZones& zones_;
+    const FzenCocCollection& collection_;
+    bool x_;
+    const FzenCocAxisScale& axis_;
+    Units units_;
+    std::int32_t slant_;
+    Streams& streams_;
+    FzenCocPoints& points_;
+    std::int32_t* values_;
+    std::int32_t lean_[mostPoints];
+    Parent stack_[4 * mostPoints];
+    unsigned depth_ = 0;
 };
 
 // 0 for the smallest sizes, 2 for the largest.

@@ -7,6 +7,7 @@
 
 #include "fonts/core/fixed.h"
 #include "fonts/core/sizing.h"
+#include "fonts/core/vector.h"
 
 // A curve is given by three points on it, and runs parallel to its chord at the middle one. Each of
 // its halves is the quadratic curve with that tangent at one end, whose control point is equally
@@ -19,24 +20,7 @@ namespace {
 
 constexpr int fineness = 1 << fzenExtraBits;
 
-struct Vector {
-    double x, y;
-
-    Vector(double x, double y) : x(x), y(y) {}
-    Vector(FzenPoint point) : x(point.x), y(point.y) {}
-
-    friend Vector operator+(Vector a, Vector b) { return {a.x + b.x, a.y + b.y}; }
-    friend Vector operator-(Vector a, Vector b) { return {a.x - b.x, a.y - b.y}; }
-    friend Vector operator*(double factor, Vector a) { return {factor * a.x, factor * a.y}; }
-};
-
-double dot(Vector a, Vector b) {
-    return a.x * b.x + a.y * b.y;
-}
-
-double cross(Vector a, Vector b) {
-    return a.x * b.y - a.y * b.x;
-}
+using Vector = FzenVector;
 
 Vector between(Vector from, Vector to) {
     return to - from;

@@ -24,37 +24,37 @@ FzenOwnPoint pointOfWords(std::uint16_t x, std::uint16_t y) {
 // Adds contours to a glyph, within its room.
 class Builder {
   public:
-    Builder(FzenOwnGlyph& glyph, std::uint8_t quality) : m_glyph(glyph), m_middles(quality > 1) {}
+    Builder(FzenOwnGlyph& glyph, std::uint8_t quality) : glyph_(glyph), middles_(quality > 1) {}
 
     // The corners of a new contour, for the caller to fill.
     std::span<FzenOwnPoint> begin(unsigned count, bool flag) {
         if (count == 0)
             throw FzenFailure{fzenOwnErrorData};
         charge(4 + (count + count % 2) + 4 * count);
-        FzenOwnContour& contour = m_glyph.contours[m_glyph.contourCount++];
-        contour = {m_glyph.pointCount, static_cast<std::uint16_t>(count), flag};
-        m_glyph.pointCount += count;
-        return m_glyph.pointsOf(contour);
+        FzenOwnContour& contour = glyph_.contours[glyph_.contourCount++];
+        contour = {glyph_.pointCount, static_cast<std::uint16_t>(count), flag};
+        glyph_.pointCount += count;
+        return glyph_.pointsOf(contour);
     }
 
     unsigned curveCount() {
         unsigned count = 0;
-        for (const FzenOwnPoint& point : m_glyph.pointsOf(current()))
+        for (const FzenOwnPoint& point : glyph_.pointsOf(current()))
             count += !(point.flags & FzenOwnPoint::straightAfter);
         return count;
     }
 
     // Moves the corners apart, from the last one on, and puts the middles between them.
     void addMiddles(const FzenOwnBytes& xs, const FzenOwnBytes& ys) {
-        if (!m_middles)
+        if (!middles_)
             return;
         unsigned curves = curveCount();
         charge(4 * curves);
         FzenOwnContour& contour = current();
-        FzenOwnPoint* const points = m_glyph.points + contour.first;
+        FzenOwnPoint* const points = glyph_.points + contour.first;
         const unsigned corners = contour.count;
         contour.count += curves;
-        m_glyph.pointCount += curves;
+        glyph_.pointCount += curves;
         FzenOwnPoint next = points[0];
         for (unsigned i = corners; i-- > 0;) {
             const FzenOwnPoint corner = points[i];
@@ -70,17 +70,17 @@ class Builder {
     }
 
   private:
-    FzenOwnContour& current() { return m_glyph.contours[m_glyph.contourCount - 1]; }
+    FzenOwnContour& current() { return glyph_.contours[glyph_.contourCount - 1]; }
 
     void charge(unsigned bytes) {
-        m_used += bytes;
-        if (m_used > FzenOwnGlyph::room)
+        used_ += bytes;
+        if (used_ > FzenOwnGlyph::room)
             throw FzenFailure{fzenOwnErrorRoom};
     }
 
-    FzenOwnGlyph& m_glyph;
-    bool m_middles;
-    unsigned m_used = 0;
+    FzenOwnGlyph& glyph_;
+    bool middles_;
+    unsigned used_ = 0;
 };
 
 void readTrees(FzenOwnCursor& cursor, unsigned count, FzenOwnHintGroup& group) {

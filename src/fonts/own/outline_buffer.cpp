@@ -56,26 +56,26 @@ std::uint16_t sendContour(FzenContext& context, const FzenOutlineSink& sink, con
 }  // namespace
 
 FzenOwnOutline::FzenOwnOutline(FzenContext& context, FzenGlyph& glyph)
-    : m_context(context), m_glyph(glyph) {
+    : context_(context), glyph_(glyph) {
     glyph.contours = 0;
     glyph.box = {};
 }
 
 void FzenOwnOutline::add(FzenPoint point, FzenSegment segment, bool flag) {
-    if (!fzenBufferRoom(m_context, m_context.buffers.outline, (m_count + 2ull) * sizeof(Entry)))
+    if (!fzenBufferRoom(context_, context_.buffers.outline, (count_ + 2ull) * sizeof(Entry)))
         throw FzenFailure{fzenErrorNoOutlineMemory};
-    FzenBox& box = m_glyph.box;
-    if (m_count == 0)
+    FzenBox& box = glyph_.box;
+    if (count_ == 0)
         box = {point.x, point.x, point.y, point.y};
     box = {std::min(box.xMin, point.x), std::max(box.xMax, point.x), std::min(box.yMin, point.y),
            std::max(box.yMax, point.y)};
-    Entry* const entry = entriesOf(m_context) + m_count++;
+    Entry* const entry = entriesOf(context_) + count_++;
     entry[0] = {point, segment, flag, false};
     entry[1] = {{}, fzenSegmentMove, false, true};
 }
 
 void FzenOwnOutline::moveTo(FzenPoint point, bool flag) {
-    ++m_glyph.contours;
+    ++glyph_.contours;
     add(point, fzenSegmentMove, flag);
 }
 

@@ -24,14 +24,14 @@ class FzenOwnOutline {
     void quadTo(FzenPoint control, FzenPoint end);
     void cubicTo(FzenPoint first, FzenPoint second, FzenPoint end);
 
-    std::uint32_t pointCount() const { return m_count; }
+    std::uint32_t pointCount() const { return count_; }
 
   private:
     void add(FzenPoint point, FzenSegment segment, bool flag = false);
 
-    FzenContext& m_context;
-    FzenGlyph& m_glyph;
-    std::uint32_t m_count = 0;
+    FzenContext& context_;
+    FzenGlyph& glyph_;
+    std::uint32_t count_ = 0;
 };
 
 // The `glyphOutline` of both formats.

@@ -19,27 +19,27 @@ using Cursor = FzenCursor<fzenRacErrorFormat>;
 
 class Writer {
   public:
-    explicit Writer(std::uint8_t* to) : m_to(to) {}
+    explicit Writer(std::uint8_t* to) : to_(to) {}
 
     void u8(int value) {
-        if (m_to)
-            m_to[m_size] = static_cast<std::uint8_t>(value);
-        ++m_size;
+        if (to_)
+            to_[size_] = static_cast<std::uint8_t>(value);
+        ++size_;
     }
     void u16(int value) {
         u8(value >> 8);
         u8(value);
     }
     void copy(FzenRacBytes bytes) {
-        if (m_to)
-            std::copy_n(bytes.data, bytes.size, m_to + m_size);
-        m_size += bytes.size;
+        if (to_)
+            std::copy_n(bytes.data, bytes.size, to_ + size_);
+        size_ += bytes.size;
     }
-    std::uint64_t size() const { return m_size; }
+    std::uint64_t size() const { return size_; }
 
   private:
-    std::uint8_t* m_to;
-    std::uint64_t m_size = 0;
+    std::uint8_t* to_;
+    std::uint64_t size_ = 0;
 };
 
 // Small numbers take one byte; the three highest values of that byte lead larger ones.
@@ -73,30 +73,30 @@ std::int16_t readSigned(Cursor& cursor, std::uint8_t code) {
 // Makes push instructions of values, 255 at a time.
 class Pusher {
   public:
-    explicit Pusher(Writer& writer) : m_writer(writer) {}
+    explicit Pusher(Writer& writer) : writer_(writer) {}
 
     void add(std::int16_t value) {
-        m_values[m_count++] = value;
-        if (m_count == m_values.size())
+        values_[count_++] = value;
+        if (count_ == values_.size())
             flush();
     }
 
     // Bytes among words get an instruction of their own only where that is shorter.
     void flush() {
         std::size_t written = 0;
-        for (std::size_t start = 0; start < m_count;) {
+        for (std::size_t start = 0; start < count_;) {
             std::size_t end = start;
-            while (end < m_count && m_values[end] >= 0 && m_values[end] < 256)
+            while (end < count_ && values_[end] >= 0 && values_[end] < 256)
                 ++end;
-            if (end - start >= (start > written ? 3 : end == m_count ? 1 : 2)) {
+            if (end - start >= (start > written ? 3 : end == count_ ? 1 : 2)) {
                 push(written, start, true);
                 push(start, end, false);
                 written = end;
             }
             start = end + 1;
         }
-        push(written, m_count, true);
-        m_count = 0;
+        push(written, count_, true);
+        count_ = 0;
     }
 
   private:
@@ -105,18 +105,18 @@ class Pusher {
                       pushManyWords = 0x41;
         const int count = static_cast<int>(end - start);
         if (count > 8) {
-            m_writer.u8(words ? pushManyWords : pushManyBytes);
-            m_writer.u8(count);
+            writer_.u8(words ? pushManyWords : pushManyBytes);
+            writer_.u8(count);
         } else if (count) {
-            m_writer.u8((words ? pushWords : pushBytes) + count - 1);
+            writer_.u8((words ? pushWords : pushBytes) + count - 1);
         }
         for (std::size_t i = start; i < end; ++i)
-            words ? m_writer.u16(m_values[i]) : m_writer.u8(m_values[i]);
+            words ? writer_.u16(values_[i]) : writer_.u8(values_[i]);
     }
 
-    Writer& m_writer;
-    std::array<std::int16_t, 255> m_values;
-    std::size_t m_count = 0;
+    Writer& writer_;
+    std::array<std::int16_t, 255> values_;
+    std::size_t count_ = 0;
 };
 
 // Code 251 stands for A x A and 252 for A x A y A, where A is the last value but one.

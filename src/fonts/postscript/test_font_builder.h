@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "fonts/postscript/technology.h"
-#include "fonts/truetype/engine_fixture.h"
+#include "fonts/truetype/test_truetype.h"
 
 // For tests: charstrings and CFF fonts written as text, and an engine that draws them.
 

@@ -254,7 +254,8 @@ void fzenT1EexecStart(FzenContext& context, FzenT1Font& type1, FzenPsBytes store
 void fzenT1ParseTop(FzenContext& context, FzenFont& font, FzenPsBytes program) {
     const bool hasSegments = isSegment(program);
     program = program.from(hasSegments ? segmentHeader : 0);
-    Top top{context, font, FzenT1Tokens(context.meter, program.part(0, std::min(program.size, longestText)))};
+    Top top{context, font,
+            FzenT1Tokens(context.meter, program.part(0, std::min(program.size, longestText)))};
     readKeys(top);
     FzenPsFont& ps = top.ps;
     fzenPsMatrixSet(font);

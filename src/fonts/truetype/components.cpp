@@ -14,8 +14,8 @@
 using Component = FzenTtComponent;
 
 FzenTtComponents::FzenTtComponents(const FzenTtFont& font, const FzenTtBytes& data)
-    : m_font(font), m_data(data), m_position(font.isCompact() ? 1 : 80) {
-    if (font.isCompact() && (m_left = bits(font.componentCountBits)) == 0)
+    : font_(font), data_(data), position_(font.isCompact() ? 1 : 80) {
+    if (font.isCompact() && (left_ = bits(font.componentCountBits)) == 0)
         throw FzenFailure{fzenTtErrorComposite};
 }
 
@@ -29,7 +29,7 @@ std::uint16_t FzenTtComponents::compactFlags() {
         flags |= Component::twoScales;
     else if (bits(1))
         flags |= bits(1) ? Component::wholeMatrix : Component::oneScale;
-    if (--m_left)
+    if (--left_)
         flags |= Component::moreComponents;
     return flags;
 }
@@ -57,20 +57,20 @@ FzenTtMatrix FzenTtComponents::transform(std::uint16_t flags) {
 }
 
 FzenTtComponent FzenTtComponents::next() {
-    const std::uint16_t flags = m_font.isCompact() ? compactFlags() : word();
+    const std::uint16_t flags = font_.isCompact() ? compactFlags() : word();
     Component component{flags, word(), argument(flags), argument(flags), transform(flags)};
-    if (m_font.isCompact() && bits(1))
+    if (font_.isCompact() && bits(1))
         component.flags |= Component::useMyMetrics;
-    if (m_font.isStrokeFont())
+    if (font_.isStrokeFont())
         component.flags |= Component::scaledOffset;
-    m_hasProgram = m_hasProgram || (flags & Component::hasProgram);
+    hasProgram_ = hasProgram_ || (flags & Component::hasProgram);
     return component;
 }
 
 FzenTtCode FzenTtComponents::program() {
-    if (!(m_font.isCompact() ? bits(1) : m_hasProgram))
+    if (!(font_.isCompact() ? bits(1) : hasProgram_))
         return {};
-    const std::uint64_t offset = (m_position + 7) / 8;
-    const std::uint16_t length = m_data.u16(offset);
-    return {m_data.at(offset + 2, length), length};
+    const std::uint64_t offset = (position_ + 7) / 8;
+    const std::uint16_t length = data_.u16(offset);
+    return {data_.at(offset + 2, length), length};
 }

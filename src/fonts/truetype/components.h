@@ -43,13 +43,13 @@ class FzenTtComponents {
     FzenTtCode program();
 
   private:
-    const FzenTtFont& m_font;
-    FzenTtBytes m_data;
-    std::uint64_t m_position;  // in bits
-    std::uint32_t m_left = 0;  // compact: components to come
-    bool m_hasProgram = false;
+    const FzenTtFont& font_;
+    FzenTtBytes data_;
+    std::uint64_t position_;  // in bits
+    std::uint32_t left_ = 0;  // compact: components to come
+    bool hasProgram_ = false;
 
-    std::uint32_t bits(unsigned count) { return m_data.bits((m_position += count) - count, count); }
+    std::uint32_t bits(unsigned count) { return data_.bits((position_ += count) - count, count); }
     std::uint16_t word() { return static_cast<std::uint16_t>(bits(16)); }
     std::uint16_t compactFlags();
     std::int32_t argument(std::uint16_t flags);

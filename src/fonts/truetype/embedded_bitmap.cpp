@@ -169,7 +169,8 @@ bool findInStrike(const FzenTtFont& font, const Strike& strike, std::uint32_t gl
     const FzenTtBlock index = fzenSbitIndexRead(tables, strike.ranges + ranges.u32(8 * low + 4),
                                                 ranges.u16(8 * low + 2) - first + 1);
     const FzenTtBytes& subtable = index.bytes();
-    const Location location = fzenSbitIndexLookup(*font.globals.meter, subtable, glyph - first, glyph);
+    const Location location =
+        fzenSbitIndexLookup(*font.globals.meter, subtable, glyph - first, glyph);
     if (location.length == 0)
         return false;
     found.format = subtable.u16(2);
@@ -202,7 +203,7 @@ bool findStrikeOf(const FzenContext& context, const FzenTtFont& font, Strike& st
 class Painter {
   public:
     Painter(const FzenTtFont& font, const Strike& strike, FzenChar& to)
-        : m_font(font), m_strike(strike), m_to(to) {}
+        : font_(font), strike_(strike), to_(to) {}
 
     std::uint16_t fzenSbitDraw(const FzenSbitGlyph& glyph, int x, int y, int depth) {
         switch (glyph.format) {
@@ -231,11 +232,11 @@ class Painter {
         const Metrics& m = glyph.metrics;
         if (glyph.image.size * 8 < std::uint64_t{pitch} * m.height)
             return fzenTtErrorImageFormat;
-        m_font.globals.meter->add(std::uint64_t{m.width} * m.height * fzenCost::imagePixel);
-        for (int row = std::max(0, -top); row < m.height && top + row < m_to.height; ++row) {
+        font_.globals.meter->add(std::uint64_t{m.width} * m.height * fzenCost::imagePixel);
+        for (int row = std::max(0, -top); row < m.height && top + row < to_.height; ++row) {
             std::uint8_t* const to =
-                m_to.data() + static_cast<std::size_t>(top + row) * m_to.bytesPerRow;
-            for (int column = std::max(0, -left); column < m.width && left + column < m_to.width;
+                to_.data() + static_cast<std::size_t>(top + row) * to_.bytesPerRow;
+            for (int column = std::max(0, -left); column < m.width && left + column < to_.width;
                  ++column) {
                 const std::uint32_t bit = row * pitch + column;
                 if (glyph.image.data[bit >> 3] & 0x80 >> (bit & 7))
@@ -249,8 +250,8 @@ class Painter {
         const unsigned count = list.u16(0);
         for (unsigned i = 0; i < count; ++i) {
             FzenSbitGlyph component{};
-            if (depth == deepestNesting || ++m_components > mostComponents ||
-                !findInStrike(m_font, m_strike, list.u16(2 + 4 * i), component))
+            if (depth == deepestNesting || ++components_ > mostComponents ||
+                !findInStrike(font_, strike_, list.u16(2 + 4 * i), component))
                 return fzenTtErrorImageComponent;
             const auto xOffset = static_cast<std::int8_t>(list.u8(4 + 4 * i));
             const auto yOffset = static_cast<std::int8_t>(list.u8(5 + 4 * i));
@@ -261,10 +262,10 @@ class Painter {
         return fzenOk;
     }
 
-    const FzenTtFont& m_font;
-    const Strike& m_strike;
-    FzenChar& m_to;
-    int m_components = 0;
+    const FzenTtFont& font_;
+    const Strike& strike_;
+    FzenChar& to_;
+    int components_ = 0;
 };
 
 void fzenSbitMetrics(const FzenContext& context, const FzenTtFont& font, const Metrics& m,

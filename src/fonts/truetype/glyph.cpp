@@ -56,19 +56,7 @@ FzenTtBlock fzenTtGlyphLocate(const FzenTtFont& font, std::uint32_t glyph) {
             font.isCompact() ? FzenTtBlock::plain : FzenTtBlock::glyph};
 }
 
-// Reads on from a place in the glyph's data.
-struct Cursor {
-    const FzenTtBytes& bytes;
-    std::uint64_t offset;
-
-    std::uint8_t u8() { return bytes.u8(offset++); }
-    std::uint16_t u16() { return fzenBig16(take(2)); }
-    const std::uint8_t* take(std::uint64_t length) {
-        const std::uint8_t* const data = bytes.at(offset, length);
-        offset += length;
-        return data;
-    }
-};
+using Cursor = FzenCursor<fzenTtErrorOutside>;
 
 struct Element {
     std::int32_t points, contours;  // without the phantom points
@@ -78,12 +66,12 @@ struct Element {
 class Loader {
   public:
     Loader(const FzenContext& context, FzenTtFont& font, std::uint32_t glyph, bool hinted)
-        : m_context(context),
-          m_font(font),
-          m_globals(font.globals),
-          m_zone(font.zones[1]),
-          m_glyph(glyph),
-          m_hinted(hinted) {}
+        : context_(context),
+          font_(font),
+          globals_(font.globals),
+          zone_(font.zones[1]),
+          glyph_(glyph),
+          hinted_(hinted) {}
 
     struct Place {
         std::int32_t point, contour;  // as many are there already
@@ -95,7 +83,7 @@ class Loader {
     Element fzenTtGlyphRead(std::uint32_t glyph, const Place& place);
 
     // Whether the glyph is made of strokes; its first element with points decides for all.
-    bool isStroked() const { return m_stroked.value_or(false); }
+    bool isStroked() const { return stroked_.value_or(false); }
 
   private:
     // What is known of an element before its outline is read.
@@ -125,43 +113,41 @@ class Loader {
     void setPhantoms(const Element& element, std::int32_t xMin, const FzenTtMetrics& metrics,
                      const Place& place);
     std::int32_t scaledX(std::int32_t value, const FzenTtSpace& space) const {
-        return space.uniform ? m_globals.scale(value)
-                             : cmnFixMul(m_globals.scale(value), space.stretchX, 16);
+        return space.uniform ? globals_.scale(value)
+                             : cmnFixMul(globals_.scale(value), space.stretchX, 16);
     }
     std::int32_t scaledY(std::int32_t value, const FzenTtSpace& space) const {
-        return space.uniform ? m_globals.scale(value)
-                             : cmnFixMul(m_globals.scale(value), space.stretchY, 16);
+        return space.uniform ? globals_.scale(value)
+                             : cmnFixMul(globals_.scale(value), space.stretchY, 16);
     }
     void fzenTtElementFit(const Element& element, FzenTtCode program, const Place& place);
     void enterPrivateMode(FzenTtZone& zone);
 
-    const FzenContext& m_context;
-    FzenTtFont& m_font;
-    FzenTtGlobals& m_globals;
-    FzenTtZone& m_zone;
-    std::uint32_t m_glyph;
-    bool m_hinted;
-    std::optional<bool> m_stroked;
+    const FzenContext& context_;
+    FzenTtFont& font_;
+    FzenTtGlobals& globals_;
+    FzenTtZone& zone_;
+    std::uint32_t glyph_;
+    bool hinted_;
+    std::optional<bool> stroked_;
 };
 
 Element Loader::fzenTtGlyphRead(std::uint32_t glyph, const Place& place) {
     // Composites may repeat others again and again.
-    if (place.depth > deepestNesting || !m_globals.meter->take(fzenCost::element))
+    if (place.depth > deepestNesting || !globals_.meter->take(fzenCost::element))
         throw FzenFailure{fzenTtErrorComposite};
-    if (glyph >= m_font.glyphCount)
+    if (glyph >= font_.glyphCount)
         throw FzenFailure{fzenTtErrorGlyphIndex};
-    const FzenTtBlock block = fzenTtGlyphLocate(m_font, glyph);
+    const FzenTtBlock block = fzenTtGlyphLocate(font_, glyph);
     const FzenTtBytes& data = block.bytes();
     // Decoding costs by the byte, also where nothing reads it.
-    if (m_font.tables.container)
-        m_globals.meter->add((data.size + block.packedSize()) * fzenCost::packedByte);
-    const FzenTtMetrics metrics = fzenTtHMetrics(m_font, glyph);
+    if (font_.tables.container)
+        globals_.meter->add((data.size + block.packedSize()) * fzenCost::packedByte);
+    const FzenTtMetrics metrics = fzenTtHMetrics(font_, glyph);
     const std::int32_t contours = data ? data.s16(0) : 0;
-    if (contours < -1 && !m_font.isCompact())
+    if (contours < -1 && !font_.isCompact())
         throw FzenFailure{fzenTtErrorComposite};
-    const std::int32_t xMin = contours == 0        ? 0
-                              : m_font.isCompact() ? metrics.bearing
-                                                   : data.s16(2);
+    const std::int32_t xMin = contours == 0 ? 0 : font_.isCompact() ? metrics.bearing : data.s16(2);
     const Source source{glyph, data, metrics, xMin};
     return contours < 0 ? readComposite(source, place) : fzenTtSimpleParse(source, contours, place);
 }
@@ -194,21 +180,21 @@ void Loader::readCoordinates(Cursor& cursor, std::int32_t* to, const std::uint8_
 
 // Reads where each contour ends; the number of points.
 std::int32_t Loader::readContours(Cursor& cursor, std::int32_t contours, const Place& place) {
-    if (place.contour + std::int64_t{contours} > m_font.contourRoom)
+    if (place.contour + std::int64_t{contours} > font_.contourRoom)
         throw FzenFailure{fzenTtErrorContours};
     std::int32_t last = -1;
     for (std::int32_t i = 0; i < contours; ++i) {
         const std::uint16_t end = cursor.u16();
         if (end <= last)
             throw FzenFailure{fzenTtErrorContours};
-        last = m_zone.contourEnds[place.contour + i] = end;
-        m_font.contourTurned[place.contour + i] = place.turned;
+        last = zone_.contourEnds[place.contour + i] = end;
+        font_.contourTurned[place.contour + i] = place.turned;
     }
     return last + 1;
 }
 
 void Loader::readPoints(Cursor& cursor, std::int32_t count, const Place& place) {
-    std::uint8_t* const flags = m_zone.onCurve + place.point;
+    std::uint8_t* const flags = zone_.onCurve + place.point;
     for (std::int32_t i = 0; i < count;) {
         const std::uint8_t flag = cursor.u8();
         const std::int32_t times = flag & repeatFlag ? cursor.u8() + 1 : 1;
@@ -217,32 +203,32 @@ void Loader::readPoints(Cursor& cursor, std::int32_t count, const Place& place) 
         std::fill_n(flags + i, times, flag);
         i += times;
     }
-    readCoordinates(cursor, m_zone.oox + place.point, flags, count, xShort, xSameOrPositive);
-    readCoordinates(cursor, m_zone.ooy + place.point, flags, count, yShort, ySameOrPositive);
+    readCoordinates(cursor, zone_.oox + place.point, flags, count, xShort, xSameOrPositive);
+    readCoordinates(cursor, zone_.ooy + place.point, flags, count, yShort, ySameOrPositive);
     for (std::int32_t i = 0; i < count; ++i)
         flags[i] &= onCurveFlag;
 }
 
 bool Loader::isFilled(std::uint32_t glyph, std::uint8_t firstFlag) const {
-    if (m_font.isCompact() || (m_context.selected.flags & fzenFlagContainer))
-        return fzenTtStrokeListed(m_font, m_glyph) || fzenTtStrokeListed(m_font, glyph);
+    if (font_.isCompact() || (context_.selected.flags & fzenFlagContainer))
+        return fzenTtStrokeListed(font_, glyph_) || fzenTtStrokeListed(font_, glyph);
     return firstFlag & filledFlag;
 }
 
 Element Loader::fzenTtSimpleParse(const Source& source, std::int32_t contours, const Place& place) {
     Element element{0, contours};
-    Cursor cursor{source.data, m_font.isCompact() ? 2u : 10u};
+    Cursor cursor{source.data, font_.isCompact() ? 2u : 10u};
     FzenTtCode program{};
     if (contours > 0) {
         element.points = readContours(cursor, contours, place);
         program.length = cursor.u16();
-        program.start = cursor.take(program.length);
+        program.start = cursor.take(program.length).data;
     }
-    if (place.point + std::int64_t{element.points} + phantoms > m_font.pointRoom)
+    if (place.point + std::int64_t{element.points} + phantoms > font_.pointRoom)
         throw FzenFailure{fzenTtErrorPoints};
-    m_globals.meter->add(static_cast<std::uint64_t>(element.points) * fzenCost::elementPoint);
-    if (element.points && m_font.isStrokeFont() && !m_stroked)
-        m_stroked = !isFilled(source.glyph, source.data.u8(cursor.offset));
+    globals_.meter->add(static_cast<std::uint64_t>(element.points) * fzenCost::elementPoint);
+    if (element.points && font_.isStrokeFont() && !stroked_)
+        stroked_ = !isFilled(source.glyph, source.data.u8(cursor.offset));
     if (element.points)
         readPoints(cursor, element.points, place);
     fzenTtPointsScale(element, place);
@@ -256,7 +242,7 @@ Element Loader::fzenTtSimpleParse(const Source& source, std::int32_t contours, c
 }
 
 void Loader::fzenTtPointsScale(const Element& element, const Place& place) {
-    const FzenTtZone zone = m_zone.from(place.point, place.contour);
+    const FzenTtZone zone = zone_.from(place.point, place.contour);
     const FzenTtSpace& space = place.space;
     for (std::int32_t i = 0; i < element.points; ++i) {
         zone.x[i] = scaledX(zone.oox[i], space);
@@ -273,7 +259,7 @@ void Loader::fzenTtPointsScale(const Element& element, const Place& place) {
 // Where hinting is on, the origin comes to lie on the grid, and the whole element with it.
 void Loader::setPhantoms(const Element& element, std::int32_t xMin, const FzenTtMetrics& metrics,
                          const Place& place) {
-    const FzenTtZone zone = m_zone.from(place.point, place.contour);
+    const FzenTtZone zone = zone_.from(place.point, place.contour);
     const std::int32_t n = element.points;
     const std::int32_t origin = xMin - metrics.bearing;
     const std::int32_t design[phantoms] = {origin, origin + metrics.advance, origin, xMin};
@@ -284,7 +270,7 @@ void Loader::setPhantoms(const Element& element, std::int32_t xMin, const FzenTt
         zone.ooy[n + i] = zone.y[n + i] = 0;
         zone.onCurve[n + i] = zone.touch[n + i] = 0;
     }
-    if (!m_hinted)
+    if (!hinted_)
         return;
     const std::int32_t shift = fzenWrapSubtract(roundedToGrid(zone.x[n]), zone.x[n]);
     if (shift)
@@ -294,10 +280,10 @@ void Loader::setPhantoms(const Element& element, std::int32_t xMin, const FzenTt
 
 // Makes the advance whole pixels and runs the glyph's program, where hinting is on.
 void Loader::fzenTtElementFit(const Element& element, FzenTtCode program, const Place& place) {
-    if (!m_hinted)
+    if (!hinted_)
         return;
     const std::int32_t count = element.points + phantoms;
-    FzenTtZone zones[2] = {m_font.zones[0], m_zone.from(place.point, place.contour)};
+    FzenTtZone zones[2] = {font_.zones[0], zone_.from(place.point, place.contour)};
     FzenTtZone& zone = zones[1];
     zone.pointCount = count;
     zone.contourCount = element.contours;
@@ -311,22 +297,22 @@ void Loader::fzenTtElementFit(const Element& element, FzenTtCode program, const 
     if (program.length == 0)
         return;
 
-    m_globals.state = m_globals.defaultState;
-    fzenTtSpaceEnter(m_font, place.space);
-    if (m_font.isStrokeFont())
+    globals_.state = globals_.defaultState;
+    fzenTtSpaceEnter(font_, place.space);
+    if (font_.isStrokeFont())
         enterPrivateMode(zone);
-    const std::uint16_t error = fzenTtExecute(zones, program, FzenTtProgram::glyph, m_globals);
-    if (m_font.isStrokeFont())
-        m_globals.storage[fzenTtSlotMode] = 0;
+    const std::uint16_t error = fzenTtExecute(zones, program, FzenTtProgram::glyph, globals_);
+    if (font_.isStrokeFont())
+        globals_.storage[fzenTtSlotMode] = 0;
     if (error)
         throw FzenFailure{error};
 }
 
 void Loader::enterPrivateMode(FzenTtZone& zone) {
-    const FzenTtPen pen = FzenTtPen::of(m_context);
-    std::int32_t* const storage = m_globals.storage;
-    m_globals.penPpem = pen.pixelsPerEm;
-    m_globals.penFraction = storage[fzenTtSlotWeight] = pen.fraction;
+    const FzenTtPen pen = FzenTtPen::of(context_);
+    std::int32_t* const storage = globals_.storage;
+    globals_.penPpem = pen.pixelsPerEm;
+    globals_.penFraction = storage[fzenTtSlotWeight] = pen.fraction;
     storage[fzenTtSlotMode] = fzenTtSlotOn;
     storage[fzenTtSlotDisabled] = 0;
     if (isStroked())
@@ -356,8 +342,8 @@ FzenTtVector Loader::componentOffset(const Component& component, const Element& 
             throw FzenFailure{fzenTtErrorComposite};
         const std::int32_t parent = place.point + component.argument1;
         const std::int32_t child = place.point + before.points + component.argument2;
-        return FzenTtVector{m_zone.x[parent], m_zone.y[parent]} -
-               FzenTtVector{m_zone.x[child], m_zone.y[child]};
+        return FzenTtVector{zone_.x[parent], zone_.y[parent]} -
+               FzenTtVector{zone_.x[child], zone_.y[child]};
     }
     std::int32_t x = component.argument1;
     std::int32_t y = component.argument2;
@@ -369,8 +355,8 @@ FzenTtVector Loader::componentOffset(const Component& component, const Element& 
     }
     FzenTtVector offset{scaledX(x, place.space), scaledY(y, place.space)};
     // Strokes that have been fitted stay on the grid.
-    if (m_hinted && ((component.flags & Component::roundToGrid) ||
-                     (m_font.isStrokeFont() && !added.isComposite)))
+    if (hinted_ && ((component.flags & Component::roundToGrid) ||
+                    (font_.isStrokeFont() && !added.isComposite)))
         offset = {roundedToGrid(offset.x), roundedToGrid(offset.y)};
     return offset;
 }
@@ -388,7 +374,7 @@ Element Loader::addComponent(const Component& component, const Element& before,
     }
     const Element added = fzenTtGlyphRead(component.glyph, inner);
 
-    const FzenTtZone zone = m_zone.from(inner.point, inner.contour);
+    const FzenTtZone zone = zone_.from(inner.point, inner.contour);
     if (component.isTransformed())
         fzenTtPointsTransform(zone, added.points + phantoms,
                               fzenTtBetween(inner.space, component.transform, place.space));
@@ -399,7 +385,7 @@ Element Loader::addComponent(const Component& component, const Element& before,
 
 void Loader::fzenTtComponentPlace(const Component& component, const Element& before,
                                   const Element& added, const Place& place) {
-    const FzenTtZone zone = m_zone.from(place.point + before.points, 0);
+    const FzenTtZone zone = zone_.from(place.point + before.points, 0);
     const FzenTtVector offset = componentOffset(component, before, added, place);
     for (std::int32_t i = 0; i < added.points; ++i) {
         zone.x[i] = fzenWrapAdd(zone.x[i], offset.x);
@@ -417,9 +403,9 @@ void Loader::fzenTtCompositePhantoms(const Element& element, const Source& sourc
 
 // The program sees the composed glyph as if it had been drawn so.
 void Loader::fzenTtCompositeFit(const Element& element, FzenTtCode program, const Place& place) {
-    const FzenTtZone zone = m_zone.from(place.point, place.contour);
+    const FzenTtZone zone = zone_.from(place.point, place.contour);
     const auto fzenTtUnscale = [this](std::int32_t value) {
-        return cmnFixMulDiv(value, m_font.unitsPerEm * 1024, m_globals.ppem16);
+        return cmnFixMulDiv(value, font_.unitsPerEm * 1024, globals_.ppem16);
     };
     if (program.length) {
         std::transform(zone.x, zone.x + element.points + phantoms, zone.oox, fzenTtUnscale);
@@ -430,9 +416,9 @@ void Loader::fzenTtCompositeFit(const Element& element, FzenTtCode program, cons
 
 Element Loader::readComposite(const Source& source, const Place& place) {
     Element element{0, 0, true};
-    const std::int32_t* const x = m_zone.x + place.point;
+    const std::int32_t* const x = zone_.x + place.point;
     std::optional<std::array<std::int32_t, 2>> ownPhantoms;  // of the component whose metrics count
-    FzenTtComponents components(m_font, source.data);
+    FzenTtComponents components(font_, source.data);
     Component component;
     do {
         component = components.next();
@@ -446,8 +432,8 @@ Element Loader::readComposite(const Source& source, const Place& place) {
 
     fzenTtCompositePhantoms(element, source, place);
     if (ownPhantoms)
-        std::ranges::copy(*ownPhantoms, m_zone.x + place.point + element.points);
-    if (m_hinted)
+        std::ranges::copy(*ownPhantoms, zone_.x + place.point + element.points);
+    if (hinted_)
         fzenTtCompositeFit(element, components.program(), place);
     return element;
 }

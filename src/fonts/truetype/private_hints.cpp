@@ -68,23 +68,23 @@ class Keys {
   public:
     // Not twice, and not beyond the room.
     void add(std::int32_t from, std::int32_t to) {
-        Key* const end = m_keys + m_count;
-        Key* const place = std::ranges::lower_bound(m_keys, end, from, {}, &Key::from);
-        if (end == std::end(m_keys) || (place != end && place->from == from))
+        Key* const end = keys_ + count_;
+        Key* const place = std::ranges::lower_bound(keys_, end, from, {}, &Key::from);
+        if (end == std::end(keys_) || (place != end && place->from == from))
             return;
         std::copy_backward(place, end, end + 1);
         *place = {from, to};
-        ++m_count;
+        ++count_;
     }
 
     // Requires a key. Beyond the outermost ones coordinates move as these do.
     void map(std::span<std::int32_t> values) const {
-        const Key* const end = m_keys + m_count;
+        const Key* const end = keys_ + count_;
         for (std::int32_t& value : values) {
-            const Key* const above = std::ranges::upper_bound(m_keys, end, value, {}, &Key::from);
-            const Key& key = above == m_keys ? *above : above[-1];
+            const Key* const above = std::ranges::upper_bound(keys_, end, value, {}, &Key::from);
+            const Key& key = above == keys_ ? *above : above[-1];
             std::int32_t distance = fzenWrapSubtract(value, key.from);
-            if (above != m_keys && above != end)
+            if (above != keys_ && above != end)
                 distance = cmnFixMulDiv(distance, fzenWrapSubtract(above->to, key.to),
                                         fzenWrapSubtract(above->from, key.from));
             value = fzenWrapAdd(key.to, distance);
@@ -94,8 +94,8 @@ class Keys {
   private:
     struct Key {
         std::int32_t from, to;
-    } m_keys[32];
-    std::int32_t m_count = 0;
+    } keys_[32];
+    std::int32_t count_ = 0;
 };
 
 void fzenTtGridFitAxis(const FzenTtZone& zone, const Axis& axis) {

@@ -76,19 +76,19 @@ std::int32_t compensationOf(std::uint32_t scaleX) {
 // Cuts the work areas out of one block; without a block it only counts their bytes.
 class Cutter {
   public:
-    explicit Cutter(std::uint8_t* block) : m_block(block) {}
+    explicit Cutter(std::uint8_t* block) : block_(block) {}
 
     template <class Record>
     void cut(Record*& part, std::uint64_t count) {
-        if (m_block)
-            part = reinterpret_cast<Record*>(m_block + m_size);
-        m_size += (count * sizeof(Record) + 7) & ~std::uint64_t{7};
+        if (block_)
+            part = reinterpret_cast<Record*>(block_ + size_);
+        size_ += (count * sizeof(Record) + 7) & ~std::uint64_t{7};
     }
-    std::uint64_t size() const { return m_size; }
+    std::uint64_t size() const { return size_; }
 
   private:
-    std::uint8_t* m_block;
-    std::uint64_t m_size = 0;
+    std::uint8_t* block_;
+    std::uint64_t size_ = 0;
 };
 
 void cutZone(Cutter& cutter, FzenTtZone& zone, std::uint64_t points, std::uint64_t contours) {

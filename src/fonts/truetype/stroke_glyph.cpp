@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "fonts/core/context.h"
+#include "fonts/core/vector.h"
 #include "fonts/truetype/font.h"
 
 // Pens of up to four pixels are left to the scan converter, which dabs them along the lines. A
@@ -19,93 +20,77 @@ constexpr std::int32_t farthest = 1 << 28;
 
 // ----- Outlines around segments -----------------------------------------------------------------
 
-struct Vector {
-    double x, y;
-
-    bool operator==(const Vector&) const = default;
-    Vector operator+(Vector v) const { return {x + v.x, y + v.y}; }
-    Vector operator-(Vector v) const { return {x - v.x, y - v.y}; }
-    Vector operator*(double factor) const { return {x * factor, y * factor}; }
-    Vector left() const { return {-y, x}; }
-};
-
-double cross(Vector a, Vector b) {
-    return a.x * b.y - a.y * b.x;
-}
-
-double dot(Vector a, Vector b) {
-    return a.x * b.x + a.y * b.y;
-}
+using Vector = FzenVector;
 
 // Along x for a vector without length.
 Vector fzenTtUnitVector(Vector v) {
     const double length = std::sqrt(dot(v, v));
-    return length == 0 ? Vector{1, 0} : v * (1 / length);
+    return length == 0 ? Vector{1, 0} : (1 / length) * v;
 }
 
 // Where the lines through p along d and through q along e meet; between p and q if they don't.
 Vector fzenTtLineIntersect(Vector p, Vector d, Vector q, Vector e) {
     const double sine = cross(d, e);
-    return std::fabs(sine) < 1e-6 ? (p + q) * 0.5 : p + d * (cross(q - p, e) / sine);
+    return std::fabs(sine) < 1e-6 ? 0.5 * (p + q) : p + cross(q - p, e) / sine * d;
 }
 
 // A place on a centre line, and the direction in which the line runs there.
 struct Station {
     Vector point, direction;
 
-    Station reversed() const { return {point, direction * -1}; }
+    Station reversed() const { return {point, -1 * direction}; }
 };
 
 // One contour, from the left side of a station on. It keeps the sink's first error.
 class Contour {
   public:
     Contour(FzenContext& context, const FzenTtThickPen& pen, const Station& start)
-        : m_context(context), m_pen(pen), m_sink(pen.next), m_at(start) {
+        : context_(context), pen_(pen), sink_(pen.next), at_(start) {
         const FzenPoint p = device(beside(start));
         // The flag counts before the mirroring, and this contour is made after it.
-        m_error = m_sink.beginContour(context, m_sink.pass, context.size.mirrored);
-        if (!m_error)
-            m_error = m_sink.moveTo(context, m_sink.pass, p.x, p.y);
+        error_ = sink_.beginContour(context, sink_.pass, context.size.mirrored);
+        if (!error_)
+            error_ = sink_.moveTo(context, sink_.pass, p.x, p.y);
     }
 
     void lineTo(const Station& end) {
-        const FzenPoint p = device(beside(m_at = end));
-        if (!m_error)
-            m_error = m_sink.lineTo(m_context, m_sink.pass, p.x, p.y);
+        const FzenPoint p = device(beside(at_ = end));
+        if (!error_)
+            error_ = sink_.lineTo(context_, sink_.pass, p.x, p.y);
     }
 
     void curveTo(const Station& end) {
         const FzenPoint c =
-            device(fzenTtLineIntersect(beside(m_at), m_at.direction, beside(end), end.direction));
-        const FzenPoint p = device(beside(m_at = end));
-        if (!m_error)
-            m_error = m_sink.quadTo(m_context, m_sink.pass, c.x, c.y, p.x, p.y);
+            device(fzenTtLineIntersect(beside(at_), at_.direction, beside(end), end.direction));
+        const FzenPoint p = device(beside(at_ = end));
+        if (!error_)
+            error_ = sink_.quadTo(context_, sink_.pass, c.x, c.y, p.x, p.y);
     }
 
     // Half a turn on the spot.
     void cap() {
-        const Station back = m_at.reversed();
+        const Station back = at_.reversed();
         curveTo({back.point, back.direction.left()});
         curveTo(back);
     }
 
-    std::uint16_t close() { return m_error ? m_error : m_sink.endContour(m_context, m_sink.pass); }
+    std::uint16_t close() { return error_ ? error_ : sink_.endContour(context_, sink_.pass); }
 
   private:
-    FzenContext& m_context;
-    const FzenTtThickPen& m_pen;
-    const FzenOutlineSink& m_sink;
-    Station m_at;
-    std::uint16_t m_error;
+    FzenContext& context_;
+    const FzenTtThickPen& pen_;
+    const FzenOutlineSink& sink_;
+    Station at_;
+    std::uint16_t error_;
 
     Vector beside(const Station& station) const {
-        return station.point + station.direction.left() * m_pen.radius;
+        return station.point + pen_.radius * station.direction.left();
     }
     FzenPoint device(Vector p) const {
         const auto rounded = [](double value) {
             return fzenRoundWithin(std::floor(value + 0.5), 4.0 * farthest);
         };
-        return {rounded(p.x) + m_pen.shift, rounded(p.y)};
+        return {rounded(p.x) + pen_.shift, rounded(p.y)};
     }
 };
 
@@ -127,7 +112,7 @@ std::uint16_t outlineLine(FzenContext& context, const FzenTtThickPen& pen, Vecto
 bool isGentle(Vector first, Vector second, double radius) {
     const Vector change = second - first;
     const Vector slowest =
-        first + change * std::clamp(-dot(first, change) / dot(change, change), 0.0, 1.0);
+        first + std::clamp(-dot(first, change) / dot(change, change), 0.0, 1.0) * change;
     const double speed = std::sqrt(dot(slowest, slowest));
     return dot(fzenTtUnitVector(first), fzenTtUnitVector(second)) > -0.2 &&
            2 * speed * speed * speed > radius * std::fabs(cross(first, second));
@@ -142,8 +127,8 @@ std::uint16_t outlineCurve(FzenContext& context, const FzenTtThickPen& pen, Vect
     if (from == control || control == to ||
         std::fabs(cross(start.direction, end.direction)) < straightSine)
         return outlineLine(context, pen, from, to);
-    const Vector first = (from + control) * 0.5, second = (control + to) * 0.5;
-    const Station middle{(first + second) * 0.5, fzenTtUnitVector(to - from)};
+    const Vector first = 0.5 * (from + control), second = 0.5 * (control + to);
+    const Station middle{0.5 * (first + second), fzenTtUnitVector(to - from)};
     if (!isGentle(control - from, to - control, pen.radius)) {
         if (halvings == 0)
             return outlineLine(context, pen, from, to);
@@ -167,10 +152,6 @@ bool isHairpin(Vector from, Vector control, Vector to) {
     return std::fabs(cross(out, back)) < 0.5 && out.x * back.x < 0 && out.y * back.y < 0;
 }
 
-Vector vectorOf(FzenPoint p) {
-    return {static_cast<double>(p.x), static_cast<double>(p.y)};
-}
-
 std::uint16_t moveTo(FzenContext&, void* pass, std::int32_t x, std::int32_t y) {
     static_cast<FzenTtThickPen*>(pass)->point = {x, y};
     return fzenOk;
@@ -178,14 +159,14 @@ std::uint16_t moveTo(FzenContext&, void* pass, std::int32_t x, std::int32_t y) {
 
 std::uint16_t lineTo(FzenContext& context, void* pass, std::int32_t x, std::int32_t y) {
     auto& pen = *static_cast<FzenTtThickPen*>(pass);
-    return outlineLine(context, pen, vectorOf(std::exchange(pen.point, {x, y})), vectorOf({x, y}));
+    return outlineLine(context, pen, std::exchange(pen.point, {x, y}), FzenPoint{x, y});
 }
 
 std::uint16_t quadTo(FzenContext& context, void* pass, std::int32_t cx, std::int32_t cy,
                      std::int32_t x, std::int32_t y) {
     auto& pen = *static_cast<FzenTtThickPen*>(pass);
-    const Vector from = vectorOf(std::exchange(pen.point, {x, y}));
-    const Vector control = vectorOf({cx, cy}), to = vectorOf({x, y});
+    const Vector from = std::exchange(pen.point, {x, y});
+    const Vector control = FzenPoint{cx, cy}, to = FzenPoint{x, y};
     if (from == control && control == to)
         return fzenOk;
     return isHairpin(from, control, to) ? outlineLine(context, pen, from, to)
@@ -229,7 +210,7 @@ void widenAdvance(const FzenTtPen& pen, FzenGlyph& glyph) {
     const std::int32_t extra = pen.extraAdvance();
     if (extra == 0)
         return;
-    const Vector growth = fzenTtUnitVector(vectorOf({glyph.metricsB, glyph.metricsC})) * extra;
+    const Vector growth = extra * fzenTtUnitVector(FzenPoint{glyph.metricsB, glyph.metricsC});
     if (glyph.metricsB)
         glyph.metricsB = fzenWrapAdd(glyph.metricsB, fzenRoundToLong(growth.x));
     glyph.metricsC = fzenWrapAdd(glyph.metricsC, fzenRoundToLong(growth.y));

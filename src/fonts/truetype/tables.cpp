@@ -150,35 +150,35 @@ void fzenTtContainerClose(FzenTtContainer* container) {
 
 FzenTtBlock::FzenTtBlock(const FzenTtTables& tables, FzenTtTableIndex index, std::uint64_t offset,
                          std::uint64_t length, Contents contents)
-    : m_container(tables.container), m_packedSize(length) {
+    : container_(tables.container), packedSize_(length) {
     if (length == 0)
         return;
-    if (!m_container) {
-        m_bytes = tables.need(index).part(offset, length);
+    if (!container_) {
+        bytes_ = tables.need(index).part(offset, length);
         return;
     }
     const FzenTtPlace& place = tables.places[index];
     if (offset + length > place.length)
         throw FzenFailure{fzenTtErrorOutside};
-    FzenContext& context = *m_container->context;
-    const FzenRacDecoder& decoder = *m_container->decoder;
+    FzenContext& context = *container_->context;
+    const FzenRacDecoder& decoder = *container_->decoder;
     offset += place.offset;
-    m_bytes.data = contents == glyph
-                       ? fzenRacBlockGet(context, decoder, offset, length, FzenBudget::work)
-                       : fzenRacRangeGet(context, decoder, offset, length, FzenBudget::work);
-    m_bytes.size = length;
+    bytes_.data = contents == glyph
+                      ? fzenRacBlockGet(context, decoder, offset, length, FzenBudget::work)
+                      : fzenRacRangeGet(context, decoder, offset, length, FzenBudget::work);
+    bytes_.size = length;
 }
 
 FzenTtBlock::~FzenTtBlock() {
-    if (m_container)
-        fzenHandleFree(*m_container->context, m_container->handles,
-                       const_cast<std::uint8_t*>(m_bytes.data));
+    if (container_)
+        fzenHandleFree(*container_->context, container_->handles,
+                       const_cast<std::uint8_t*>(bytes_.data));
 }
 
 FzenTtBlock& FzenTtBlock::operator=(FzenTtBlock&& other) noexcept {
-    std::swap(m_container, other.m_container);
-    std::swap(m_bytes, other.m_bytes);
-    std::swap(m_packedSize, other.m_packedSize);
+    std::swap(container_, other.container_);
+    std::swap(bytes_, other.bytes_);
+    std::swap(packedSize_, other.packedSize_);
     return *this;
 }
 

@@ -77,14 +77,14 @@ class FzenTtBlock {
     FzenTtBlock& operator=(FzenTtBlock&& other) noexcept;
 
     // Without data when empty.
-    const FzenTtBytes& bytes() const { return m_bytes; }
+    const FzenTtBytes& bytes() const { return bytes_; }
     // How many bytes of the table it was made from.
-    std::uint64_t packedSize() const { return m_packedSize; }
+    std::uint64_t packedSize() const { return packedSize_; }
 
   private:
-    FzenTtContainer* m_container = nullptr;
-    FzenTtBytes m_bytes{};
-    std::uint64_t m_packedSize = 0;
+    FzenTtContainer* container_ = nullptr;
+    FzenTtBytes bytes_{};
+    std::uint64_t packedSize_ = 0;
 };
 
 // Reads the directory of a face, in a plain font file or a collection.

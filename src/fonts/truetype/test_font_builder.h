@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "fonts/truetype/engine_fixture.h"
+#include "fonts/truetype/test_truetype.h"
 
 // For tests: makes small TrueType fonts with 1000 units an em, byte by byte.
 
