@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "bitmap/bitmap.h"
 #include "fonts/core/technology.h"
@@ -178,8 +179,9 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
         // A damaged glyph, or one too large for the engine, is left out; where the process itself
         // is short of memory the page would lose what is good.
         const bool isShort = context_.memory.refused;
-        cmnErrorLog::Add(10, 6, isShort ? cmnRecordAndThrow : cmnRecord, "pntFontRipFzen::getGlyph",
-                         "returning NULL glyph due to %d", error);
+        if (std::exchange(reported_, error) != error || isShort)
+            cmnErrorLog::Add(10, 6, isShort ? cmnRecordAndThrow : cmnRecord,
+                             "pntFontRipFzen::getGlyph", "returning NULL glyph due to %d", error);
         return nullptr;
     }
     if (fzenOutputKind(request) == fzenKindBitmap) {
