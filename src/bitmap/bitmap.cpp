@@ -1,6 +1,8 @@
 #include "bitmap/bitmap.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 
 #include "foundation/numbers.h"
 
@@ -190,6 +192,19 @@ cmnRectInt pntBitmap::contentBounds(const cmnRectInt& wanted) const {
         cmnRectIntersect(&bounds, {x + covered.x0, y + covered.y0, x + covered.x1, y + covered.y1});
     }
     return bounds;
+}
+
+uint64_t pntBitmap::coveredPixels() const {
+    const pntPlane_t& plane = planes[0];
+    if (plane.isUniform() || !plane.data)
+        return plane.isBlack() ? uint64_t{width} * height : 0;
+    uint64_t count = 0;
+    for (uint64_t at = 0; at < plane.memorySize(); at += sizeof(uint32_t)) {  // whole words a row
+        uint32_t word;
+        std::memcpy(&word, plane.data + at, sizeof word);
+        count += static_cast<uint64_t>(std::popcount(word));
+    }
+    return count;
 }
 
 // -------------------------------------------------------------------------- simple operations

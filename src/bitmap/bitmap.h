@@ -66,6 +66,8 @@ class pntBitmap : public cmnHeapObject {
     bool isDirty() const;
     // The part of a rectangle that the bitmap covers; of a mask of runs, that its runs cover.
     cmnRectInt contentBounds(const cmnRectInt& rect) const;
+    // Of a mask of bits.
+    uint64_t coveredPixels() const;
 
     // Give every plane its pixels (pntPlane_t::settle): before the memory is read by others, and,
     // counting a write, before pixels are written through `data`.

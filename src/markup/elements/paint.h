@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -14,26 +13,20 @@ class xamlElement;
 class xamlStDraw;
 
 // A bitmap for the time of one drawing operation: transparent, or opaque white. It is the first to
-// lose its memory once it is unlocked.
+// lose its memory once it is unlocked. How many are nested is up to the page, which is charged.
 class xamlScratchBitmap final : public pntBitmapManaged {
   public:
     xamlScratchBitmap(const pntFormat_t& format, const cmnRectInt& rect, pntMemUser& owner,
                       bool opaque = false)
-        : pntBitmapManaged(format, rect, owner, 255),
-          charged_(std::min(cmnRectArea(rect) * kPixelBytes, kChargedBytesMax)) {
-        cmnMeter::take(charged_);
+        : pntBitmapManaged(format, rect, owner, 255) {
+        cmnMeter::hold(size());
+        cmnMeter::charge(cmnCost::solidPixels, cmnRectArea(rect));
         setPriority(512);
         if (width != 0 && height != 0)
             lock();
         clear(opaque);
     }
-    ~xamlScratchBitmap() override { cmnMeter::giveBack(charged_); }
-
-  private:
-    // How many are nested is up to the page, how large a band is to the printer.
-    static constexpr uint64_t kPixelBytes = 5;
-    static constexpr uint64_t kChargedBytesMax = 16 << 20;
-    const uint64_t charged_;
+    ~xamlScratchBitmap() override { cmnMeter::giveBack(size()); }
 };
 
 // The clip in force while an element is drawn: its own one, when it has one, within that of its
