@@ -80,11 +80,22 @@ void measureModels(const CmmProfilePtr& srgb, const CmmProfilePtr& swop) {
     const auto build = [&](const char* what, const CmmProfilePtr& from, const CmmProfilePtr& to) {
         const double seconds = bestSeconds([&] { makeWorld(from, to, CMM_FLAG_WCS); });
         report(what, seconds * 1e3, "ms", seconds / tables, "SWOP to SWOP");
+        uint64_t steps = 0;
         const std::clock_t start = std::clock();
-        makeWorld(from, to, CMM_FLAG_WCS);
+        {
+            const auto add = [](void* sum, uint64_t more) {
+                return *static_cast<uint64_t*>(sum) += more, true;
+            };
+            const CmmWork work({add, &steps});
+            makeWorld(from, to, CMM_FLAG_WCS);
+        }
         const double spent = double(std::clock() - start) / CLOCKS_PER_SEC;
         report("  processor time of all threads", spent * 1e3, "ms", spent / seconds, "that");
+        // Between 0.4 and 2.4, as for all that a page's meter counts.
+        std::printf("%-44s %10.2f ns\n", "  a step that the caller hears of",
+                    spent * 1e9 / double(steps));
     };
+    build("building SWOP to sRGB", swop, srgb);
     build("building measured printer to sRGB", press, srgb);
     build("building sRGB to measured printer", srgb, press);
     build("building measured printer to itself", press, press);

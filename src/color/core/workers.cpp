@@ -36,7 +36,7 @@ struct Job {
     void run() {
         for (;;) {
             const uint32_t part = next.fetch_add(1, std::memory_order_relaxed);
-            if (part >= parts)
+            if (part >= parts || status == CMM_STOPPED)
                 return;
             const CmmStatus result = CmmGuard([&] { return work(part); });
             uint32_t none = CMM_OK;

@@ -9,7 +9,7 @@
 #include "color/core/work.h"
 
 // Of looking at one extent, or at one tetrahedron or triangle within it.
-constexpr uint64_t CMM_SHAPE_STEPS = 12;
+constexpr uint64_t CMM_SHAPE_STEPS = 10;
 
 struct CmmVector {
     double j, a, b;

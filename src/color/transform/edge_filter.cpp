@@ -169,6 +169,7 @@ uint8_t smoothed(const Window& window, const Edge& edge, int channel, int32_t li
 
 CmmStatus CmmSamplerCreate(CmmChannelSampler& sampler, const CmmProfilePtr& device) {
     return CmmGuard([&] {
+        const CmmWork work;
         auto lab = std::make_shared<CmmProfile>();
         CMM_TRY(CmmSpaceProfileCreate(*lab, CmmSignature("Lab ")));
         const CmmProfilePtr profiles[] = {device, std::move(lab)};
