@@ -3,6 +3,9 @@
 
 #include <doctest/doctest.h>
 
+#include "color/printer/test_charts.h"
+#include "color/profiles/test_profiles.h"
+#include "color/wcs/profile.h"
 #include "opentype/test_fonts.h"
 #include "tests/metered_job.h"
 
@@ -83,6 +86,20 @@ std::string manyGlyphs() {
     return text;
 }
 
+// Of a press that is described by 1617 measured colours.
+std::string measuredPress() {
+    const auto profile =
+        emptyProfile(CmmSignature("prtr"), CmmSignature("CMYK"), CmmSignature("Lab "));
+    const std::string document = cmykDocument(offsetPress().samples);
+    CmmWcsTag models;
+    models.documents[CMM_SLOT_DEVICE] = {reinterpret_cast<const uint8_t*>(document.data()),
+                                         document.size()};
+    setTag(*profile, CMM_WCS_TAG, models);
+    CmmMemStream stream(profile->size());
+    REQUIRE(CmmProfileWrite(*profile, stream) == CMM_OK);
+    return {stream.bytes().begin(), stream.bytes().end()};
+}
+
 }  // namespace
 
 TEST_CASE("heavy honest pages leave most of the allowance") {
@@ -98,6 +115,10 @@ TEST_CASE("heavy honest pages leave most of the allowance") {
         {"nested groups", {nestedGroups(), {}}, 0.1},
         {"masked photographs", {maskedPhotographs(), photograph}, 0.3},
         {"different glyphs", {manyGlyphs(), {{"f.ttf", testFont(testDroid)}}}, 0.1},
+        {"colours of a measured press",
+         {"<Path Fill='ContextColor /p.icc 1,0.2,0.8,0.5,0' Data='M 9,9 H 99 V 99 Z'/>",
+          {{"p.icc", measuredPress()}}},
+         0.05},
     };
     for (const auto& [name, page, share] : cases)
         for (const char* format : {"rgb24", "gray1"}) {
