@@ -63,7 +63,7 @@ class FilledPage {
             root->appendChild(xamlFactory::makeRectPathWithBrushes(page, fill, nullptr, 0));
             root->localBounds({}, page);
             xamlStOptimize walker(drawing_.configuration, drawing_.colors, drawing_.memory, nullptr,
-                                  nullptr, kPage, nullptr);
+                                  nullptr, kPage);
             walker.xRes = walker.yRes = 600;
             walker.deviceMatrix.scale(6.25f, 6.25f);
             walker.registerHandler(xamlGradientToTexture);

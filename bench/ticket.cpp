@@ -50,13 +50,14 @@ double document(const Contents& contents, uint32_t pages) {
         job.jobCopiesSet(2);
         uint64_t copies = 0;
         for (uint32_t page = 0; page < pages; ++page) {
-            auto* ticket = static_cast<ptTicket*>(
-                table.partGet(names[page % names.size()].c_str(), opcKindTicket, &package));
-            ticket->lowerScope(ptScopePage);
-            if (!ticket->load())
+            ptTicket& ticket =
+                static_cast<ptTicket*>(
+                    table.partGet(names[page % names.size()].c_str(), opcKindTicket, &package))
+                    ->usedAt(ptScopePage);
+            if (!ticket.load())
                 std::abort();
-            copies += job.merge(*ticket)->pageCopiesGet();
-            copies += ticket->filter(configuration)->pageCopiesGet();
+            copies += job.merge(ticket)->pageCopiesGet();
+            copies += ticket.filter(configuration, {})->pageCopiesGet();
         }
         if (copies < pages)
             std::abort();
