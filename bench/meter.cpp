@@ -145,6 +145,9 @@ std::vector<Kind> kinds() {
         {"small images",
          {repeated(image("Viewbox='0,0,99,99' Viewport='0,0,5,5'"), 20'000), picture}},
         {"glyphs", {text, font}},
+        {"inflating",
+         {image("Viewbox='0,0,9,9' Viewport='0,0,9,9'"),
+          {{"a.tif", pictureTiff(9, 9) + pictureTiff(9000, 9000)}}}},
     };
 }
 

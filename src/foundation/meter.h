@@ -90,6 +90,8 @@ class cmnMeter {
 
 // One of each, or as many as the second number says.
 namespace cmnCost {
+// The archive.
+constexpr cmnWork inflatedByte{2};
 // The tree.
 constexpr cmnWork visit{20};         // a node, on a walk that does little with it
 constexpr cmnWork enter{40};         // a node, with the scopes that it opens

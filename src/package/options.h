@@ -18,6 +18,9 @@ struct opcOptions {
     size_t backingMemory = size_t{64} << 20;
     // So many decoded bytes of one archive may go there, for the sake of readers that seek.
     uint64_t backingDecoded = uint64_t{1} << 30;
+    // Behind that, readers that go back have data inflated again. So many bytes of one archive may
+    // be given up for those that go back and back.
+    uint64_t inflatedAgain = uint64_t{4} << 30;
     // So many bytes of signed parts may be read as XML for a second time.
     uint64_t signedRereading = uint64_t{1} << 30;
 

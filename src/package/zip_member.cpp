@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 
 // Every read positions the data itself, so that any number of streams can share one archive file.
 // Large reads decode straight into the caller's buffer; small ones are served from a buffer that is
@@ -15,6 +16,7 @@ constexpr uint32_t inputSize = 64 << 10;
 constexpr uint32_t aheadSize = 32 << 10;
 constexpr uint32_t keptBehind = 4 << 10;
 constexpr uint32_t directSize = 16 << 10;
+constexpr size_t mostAtOnce = 16 << 20;  // between two looks at the meter
 
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
@@ -117,12 +119,13 @@ void zipUseFront(z_stream& codec) {
 }
 
 opcZipStreamDeflate::opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name,
-                                         zipCheckRef check)
+                                         zipCheckRef check, zipAgainRef again)
     : cmnStream(cmnRead),
       data_(std::move(data)),
       size_(size),
       name_(std::move(name)),
-      check_(std::move(check)) {
+      check_(std::move(check)),
+      again_(std::move(again)) {
     static constexpr char location[] = "opcZipStreamDeflate::opcZipStreamDeflate";
     zipUseFront(codec_);
     const int result = inflateInit2(&codec_, -MAX_WBITS);
@@ -143,7 +146,11 @@ opcZipStreamDeflate::~opcZipStreamDeflate() {
     if (isChecking() && !failed() && decoded_ &&
         size_ - decoded_ <= aheadSize + mostInflation * data_->size) {
         position_ = size_;
-        place();
+        try {
+            place();
+        } catch (const std::exception&) {
+            // Nobody waits for the answer any more.
+        }
     }
     inflateEnd(&codec_);
     data_->close();
@@ -203,7 +210,9 @@ bool opcZipStreamDeflate::decode(uint8_t* out, size_t n) {
         uint32_t made;
         if (ended_)
             return corrupt(Z_DATA_ERROR);  // shorter than recorded
-        if (!step(out, static_cast<uint32_t>(std::min<size_t>(n, 1u << 30)), made))
+        const auto room = static_cast<uint32_t>(std::min(n, mostAtOnce));
+        cmnMeter::charge(cmnCost::inflatedByte, room);
+        if (!step(out, room, made))
             return false;
         if (isChecking())
             crc_ = static_cast<uint32_t>(crc32(crc_, out, made));
@@ -254,6 +263,25 @@ bool opcZipStreamDeflate::getSize(uint64_t* size) {
     return true;
 }
 
+// Back to the first byte. Readers of sound data do that a few times, for a directory at its end.
+bool opcZipStreamDeflate::startOver() {
+    constexpr uint32_t fewRestarts = 8;
+    if (++restarts_ > fewRestarts) {
+        if (decoded_ > *again_) {
+            report("opcZipStreamDeflate::startOver",
+                   "%s: Archive data would have to be inflated too often", name_);
+            return failHard(cmnErrorIo);
+        }
+        *again_ -= decoded_;
+    }
+    codec_.avail_in = 0;
+    aheadBegin_ = aheadEnd_ = 0;
+    fed_ = decoded_ = 0;
+    crc_ = 0;
+    ended_ = false;
+    return inflateReset(&codec_) == Z_OK || corrupt(Z_STREAM_ERROR);
+}
+
 // Decodes up to the position, after a seek.
 bool opcZipStreamDeflate::place() {
     uint64_t at = decoded_ - ahead();
@@ -262,13 +290,9 @@ bool opcZipStreamDeflate::place() {
             aheadBegin_ -= static_cast<uint32_t>(at - position_);
             return true;
         }
-        codec_.avail_in = 0;
-        aheadBegin_ = aheadEnd_ = 0;
-        fed_ = decoded_ = at = 0;
-        crc_ = 0;
-        ended_ = false;
-        if (inflateReset(&codec_) != Z_OK)
-            return corrupt(Z_STREAM_ERROR);
+        if (!startOver())
+            return false;
+        at = 0;
     }
     while (at < position_) {
         if (!decodeAhead(1))

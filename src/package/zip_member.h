@@ -31,6 +31,9 @@ class zipCheck {
 };
 using zipCheckRef = std::shared_ptr<zipCheck>;
 
+// How many inflated bytes the streams of one archive may still give up.
+using zipAgainRef = std::shared_ptr<uint64_t>;
+
 // A member's data, read. Both streams can be positioned; they know their size, and data that ends
 // before it or goes on behind it fails them, with an event that names the member.
 
@@ -53,12 +56,14 @@ class opcZipStreamStored : public cmnStream {
 };
 
 // Deflated data, decoded. Seeking back by more than a few thousand bytes starts over: who seeks
-// much opens the member for random access.
+// much opens the member for random access. Decoding is charged to the meter, so that every read may
+// throw.
 class opcZipStreamDeflate : public cmnStream {
   public:
     // `size` is that of the decoded data. With a check, the read that reaches the end of
     // damaged data fails. Throws when the data can't be opened.
-    opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name, zipCheckRef check);
+    opcZipStreamDeflate(zipDataRef data, uint64_t size, std::string name, zipCheckRef check,
+                        zipAgainRef again);
     // Settles the check where the reader has stopped before the end.
     ~opcZipStreamDeflate() override;
 
@@ -75,6 +80,7 @@ class opcZipStreamDeflate : public cmnStream {
     bool decode(uint8_t* out, size_t n);
     bool feed();
     bool step(uint8_t* out, uint32_t room, uint32_t& made);
+    bool startOver();
     bool place();
     bool decodeAhead(uint32_t wanted);
     bool corrupt(int code);
@@ -83,6 +89,8 @@ class opcZipStreamDeflate : public cmnStream {
     uint64_t size_;
     std::string name_;
     zipCheckRef check_;
+    zipAgainRef again_;
+    uint32_t restarts_ = 0;
     uint32_t crc_ = 0;  // of the bytes decoded, while the check is pending
     z_stream codec_{};
     uint64_t fed_ = 0;      // bytes of the data that the codec was given

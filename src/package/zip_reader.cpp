@@ -49,7 +49,8 @@ uint32_t bucketsFor(uint64_t entries) {
 opcZip::opcZip(cmnStream* stream, const opcOptions& options)
     : stream_(cmnRef<cmnStream>::share(stream)),
       options_(options),
-      backing_(options.backingMemory, options.backingDistribute) {
+      backing_(options.backingMemory, options.backingDistribute),
+      inflatedAgain_(std::make_shared<uint64_t>(options.inflatedAgain)) {
     if (!(stream->access() & cmnRead))
         throw cmnException("opcZip::opcZip", "Failed to open archive");
     if (stream->state() & cmnStateRandomAccess) {
@@ -283,6 +284,7 @@ zipDataRef opcZip::memberData(opcZipMember& member) {
 void opcZip::setData(opcZipMember& member, zipDataRef data) const {
     if (options_.checkCrc)
         member.check = std::make_shared<zipCheck>(member.crc);
+    member.again = inflatedAgain_;
     member.data = std::move(data);
     member.plain = member.method == zipStored;
 }
@@ -291,7 +293,7 @@ cmnRef<cmnStream> opcZipMember::streamOpen() {
     if (check && check->failed())
         return {};
     if (!plain)
-        return cmnMake<opcZipStreamDeflate>(data, uncompressed, name, check);
+        return cmnMake<opcZipStreamDeflate>(data, uncompressed, name, check, again);
     if (data->size != uncompressed || (check && check->pending() && !check->compare(*data, name)))
         return {};
     return cmnMake<opcZipStreamStored>(data, name);

@@ -25,6 +25,7 @@ struct opcZipMember : zipEntry, cmnHeapObject, cmnHashNode<std::string_view> {
 
     zipDataRef data;     // null until the member is first opened
     zipCheckRef check;   // comes with the data, where CRCs are compared
+    zipAgainRef again;   // comes with the data, too
     bool plain = false;  // the data is held decoded, or is stored
 };
 
@@ -85,6 +86,7 @@ class opcZip : public cmnHeapObject {
     opcOptions options_;
     zipBacking backing_;
     uint64_t decodedInFiles_ = 0;
+    const zipAgainRef inflatedAgain_;
     std::unique_ptr<Table> members_;
     std::optional<zipInput> arriving_;  // while the archive is read front to back
     bool complete_ = false;             // all members are known

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "foundation/meter.h"
+#include "foundation/progress.h"
 #include "package/test_archives.h"
 
 namespace {
@@ -309,6 +311,36 @@ TEST_CASE("decoded data fills temporary files only up to the archive's budget") 
         uint32_t index;
         CHECK(zip->memberFind(names, index, 0)->plain == (name != "c"));
     }
+}
+
+TEST_CASE("data is inflated again a few times, and no more than the archive may") {
+    TestLog log;
+    const std::string content = words(100000);
+    const std::string bytes = makeArchive({{"a", content}, {"b", content}});
+    opcOptions options;
+    options.inflatedAgain = 5 * content.size();
+    auto zip = openZip(bytes, false, options);
+    // How often a new reader can go back from the end to the begin.
+    const auto returns = [&](std::u16string_view name) {
+        uint32_t index;
+        const auto stream = zip->memberOpen(*zip->memberFind({&name, 1}, index, 0), false);
+        int count = -1;
+        for (char c; stream->readAll(&c, 1) && count < 100; ++count) {
+            CHECK(c == content[0]);
+            stream->seek(-1, cmnFromEnd);
+            stream->readAll(&c, 1);
+            stream->seek(0, cmnFromBegin);
+        }
+        return count;
+    };
+    CHECK(returns(u"a") == 8 + 5);
+    CHECK(log.text() == "a: Archive data would have to be inflated too often\n");
+    CHECK(returns(u"b") == 8);
+
+    cmnProgress progress;
+    const cmnMeter meter(progress);
+    progress.cancel();
+    CHECK_THROWS_WITH(returns(u"b"), "cmnMeter::charge: Cancel detected");
 }
 
 TEST_CASE("random damage never does harm") {

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "foundation/attempt.h"
+#include "foundation/meter.h"
 #include "package/zip_reader.h"
 
 // Reading an archive front to back, as it arrives: each member's local header, then its data, which
@@ -101,7 +102,9 @@ opcZipMember* opcZip::walk() {
         members_->add(member.get());
         return member.release();
     } catch (const std::exception&) {
-        if (cmnErrorLog* log = cmnErrorLog::active(); log && log->empty())
+        cmnErrorLog* const log = cmnErrorLog::active();
+        const bool stopped = !cmnMeter::spend(0);
+        if (log && log->empty() && !stopped)
             log->addEvent(13, 1, cmnRecord, walkLocation, "Invalid archive data encountered");
         throw;
     }
