@@ -198,7 +198,8 @@ enum {
     /* A side comes with the list of its objects, an IMO_OBJINFO with bounds. Colours and textures
      * are then asked for anew for each object. */
     IMO_OPTION_OBJECT_INFO = 0x4000,
-    /* As PRINT_TICKETS, with nothing switched off. Counts only at the start. */
+    /* As PRINT_TICKETS, with nothing switched off. The `copies` of all records are the tickets',
+     * too, also where the system sends every copy. Counts only at the start. */
     IMO_OPTION_UNFILTERED_PRINT_TICKETS = 0x8000,
     /* IMO_QUERY_SCALING_ALGORITHMS, which must be answered, chooses how images are resampled. */
     IMO_OPTION_SCALING_ALGORITHMS = 0x10000

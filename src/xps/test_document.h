@@ -94,22 +94,28 @@ inline std::string contentOf(xpsPage& page) {
 }
 
 // Writes "J(D(1.1 1.2 - ) )": job, document, its pages; "-" is a blank side. "x3" behind J, D or a
-// page is what the device is asked for.
+// page is what the device is told to make; "x3?" when its ticket says something else.
 struct TestConsumer : xpsConsumer {
     int32_t reset() override {
+        documentTicket_.reset();
         trace += "reset";
         return 0;
     }
     bool prepare() override { return true; }
     bool jobBegin(cmnRef<xpsDocumentSeq> job) override {
         redrive = false;
-        return add("J", job->ticket() ? job->ticket()->jobCopiesGet() : 1, "(");
+        return add("J" + times(job->ticket() ? job->ticket()->jobCopiesGet() : 1) + "(");
     }
     bool jobEnd() override { return add(")"); }
-    bool documentBegin(cmnRef<xpsDocument>, uint32_t copies) override {
-        return add("D", copies, "(");
+    bool documentBegin(cmnRef<xpsDocument> document, uint32_t copies) override {
+        documentTicket_ = cmnRef<ptTicket>::share(document->ticket());
+        const uint32_t said = documentTicket_ ? documentTicket_->documentCopiesGet() : 1;
+        return add("D" + times(copies) + (said == copies ? "(" : "?("));
     }
-    bool documentEnd() override { return add(")"); }
+    bool documentEnd() override {
+        documentTicket_.reset();
+        return add(")");
+    }
     bool deliverPage(cmnRef<xpsPage> page, uint32_t copies) override {
         if (onPage && !onPage(*page))
             return false;
@@ -119,7 +125,11 @@ struct TestConsumer : xpsConsumer {
             name = name.substr(0, name.find(".fpage"));
             std::replace(name.begin(), name.end(), '/', '.');
         }
-        return add(name, copies, page->has(xpsPageSingleSide) ? "! " : " ");
+        bool failed = false;
+        const auto ticket = ptTicket::merge(documentTicket_.get(), page->ticket(), &failed);
+        const uint32_t said = ticket ? ticket->pageCopiesGet() : 1;
+        return add(name + times(copies) + (said == copies ? "" : "?") +
+                   (page->has(xpsPageSingleSide) ? "! " : " "));
     }
     bool notify(uint32_t) override { return add("turn "); }
 
@@ -145,9 +155,11 @@ struct TestConsumer : xpsConsumer {
         trace += text;
         return true;
     }
-    bool add(const std::string& text, uint32_t copies, const char* end) {
-        return add(text + (copies == 1 ? "" : "x" + std::to_string(copies)) + end);
+    static std::string times(uint32_t copies) {
+        return copies == 1 ? "" : "x" + std::to_string(copies);
     }
+
+    cmnRef<ptTicket> documentTicket_;
 };
 
 // The settings of a description in XML, which says what copies the device makes: here, all but

@@ -45,6 +45,9 @@ def job(**tickets):
     return archive_of(members)
 
 
+LATE = ";fail=query.CAPS:1:-2"  # the device can't answer yet when it starts
+
+
 def settings(caps, options=PRINT_TICKETS):
     return f"answer.CAPS={caps};answer.OPTIONS={options};resolution=96"
 
@@ -90,9 +93,10 @@ class Copies(SheetsTest):
         for kind, (tickets, wanted) in itertools.product(self.PRINTERS, cases):
             levels = dict(tickets)
             printer = self.printer_of(kind, levels.pop("user", None))
-            for caps in (0, REPEAT_SHEET | SMART_COLLATE, REPEAT_DOC, REPEAT_SHEET | REPEAT_DOC):
-                with self.subTest(kind, caps=caps, tickets=tickets):
-                    _, out = self.record(job(**levels), settings(caps), printer=printer)
+            for recorder in (settings(0), settings(REPEAT_SHEET | SMART_COLLATE),
+                             settings(REPEAT_DOC), settings(REPEAT_SHEET | REPEAT_DOC) + LATE):
+                with self.subTest(kind, recorder=recorder, tickets=tickets):
+                    _, out = self.record(job(**levels), recorder, printer=printer)
                     found = " ".join(map(str, printed(out, repeats_jobs=kind != "PPD")))
                     self.assertEqual(found, wanted)
 
@@ -100,11 +104,10 @@ class Copies(SheetsTest):
         """D and S are documents and sheets, with the copies that the device is told."""
         all_three = job(job=copies("JobCopiesAllDocuments", 2, False)
                         + copies("DocumentCopiesAllPages", 3) + copies("PageCopies", 5))
-        late = ";fail=query.CAPS:1:-2"  # the device can't answer yet when it starts
         as_asked = settings(0, UNFILTERED)
         for recorder, wanted in (
             (settings(REPEAT_DOC | REPEAT_SHEET), "D6 S5 S5 D6 S5"),
-            (settings(REPEAT_DOC | REPEAT_SHEET) + late, "D6 S5 S5 D6 S5"),
+            (settings(REPEAT_DOC | REPEAT_SHEET) + LATE, "D6 S5 S5 D6 S5"),
             (settings(REPEAT_SHEET), "D1 S30 S30 D1 S30"),
             (settings(REPEAT_DOC), " ".join(["D6"] + ["S1"] * 10 + ["D6"] + ["S1"] * 5)),
             (as_asked, " ".join(["D3"] + ["S5"] * 60 + ["D3"] + ["S5"] * 30)),

@@ -1,5 +1,7 @@
 #include "xps/layout/delivery.h"
 
+#include <utility>
+
 #include "bitmap/consumer.h"
 #include "ticket/settings/sheet.h"
 
@@ -63,7 +65,9 @@ cmnRef<ptTicket> xpsPackage::PageSink::getCopyCountTicket(cmnRef<ptTicket> ticke
     const uint32_t present = valid ? valid->pageCopiesGet() : 1;
     if (!document_.configuration.printTicketFilterEnabled() || present == copies)
         return ticket;
-    return copyTickets_[copies].get(ticket.get(), document_.package, [copies](ptTicket& changed) {
+    if (std::exchange(copyTicketsAsk_, copies) != copies)
+        copyTickets_ = {};
+    return copyTickets_.get(ticket.get(), document_.package, [copies](ptTicket& changed) {
         if (!changed.pageCopiesSet(copies))
             throw cmnException("xpsPackage::PageSink::getCopyCountTicket",
                                "Failed to set page copy count in new ticket");

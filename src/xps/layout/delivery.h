@@ -1,7 +1,5 @@
 #pragma once
 
-#include <map>
-
 #include "xps/layout/stage.h"
 #include "xps/package.h"
 
@@ -38,5 +36,6 @@ class xpsPackage::PageSink final : public xpsSheetLayout {
     cmnRef<ptTicket> getCopyCountTicket(cmnRef<ptTicket> ticket, uint32_t copies);
     bool deliverSide(cmnRef<xpsPage>& side, uint32_t copies, bool last);
 
-    std::map<uint32_t, xpsTicketCache> copyTickets_;  // by the copies that they ask for
+    xpsTicketCache copyTickets_;  // all ask for the same copies:
+    uint32_t copyTicketsAsk_ = 0;
 };
