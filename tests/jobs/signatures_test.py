@@ -249,6 +249,18 @@ def alternative(branch, fallback, prefix="v"):
     )
 
 
+def respelled(markup):
+    """All that the canonical form leaves open is different."""
+    def tag(match):
+        name, attributes, end = match.groups()
+        spelled = [f"{key} =\n'{''.join(f'&#{ord(c)};' for c in value)}'"
+                   for key, value in re.findall(r'([\w:]+)="([^"]*)"', attributes)]
+        return f"<{name} {' '.join(reversed(spelled))}>" + (f"</{name}\t>" if end else "")
+
+    text = re.sub(r'<([\w:.]+)((?:\s+[\w:]+="[^"]*")*)\s*(/?)>', tag, markup.decode())
+    return re.sub(">([^<]+)", r"><!-- > -->\1<!---->", text).encode("utf-16")
+
+
 FIRST_DOCUMENT, SECOND_DOCUMENT = "Documents/1/_rels/1.fdoc.rels", "_rels/2.fdoc.rels"
 FIRST_PAGE, LAST_PAGE = (f"Documents/1/Pages/_rels/{n}.fpage.rels" for n in (1, 3))
 
@@ -317,6 +329,9 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
         yield change("a blank to a line end", PAGE, b"1 1", b"1\r\n1")
         yield change("a character to half a pair", PAGE, "\uFFFD".encode(), b"&#xD800;",
                      "could not be validated")
+
+        spelled = {name: respelled(signed[name]) for name in self.as_xml}
+        yield "the spelling", signed, {**signed, **spelled}, ""
 
         # Two prefixes for one namespace, unless its tab is not a blank.
         [genuine] = re.findall(b"<Relationship .*?/>", self.package["_rels/.rels"])
