@@ -20,6 +20,7 @@ namespace {
 constexpr uint64_t kMost = uint64_t{1} << 56;             // of one charge: sums stay in range
 constexpr uint64_t kBlockOverhead = 16;                   // bytes
 constexpr cmnAllowance kBase{512 << 20, 50'000'000'000};  // of a page
+constexpr cmnAllowance kPerByte{500, 20'000};             // that it takes in the archive
 constexpr cmnAllowance kEndless{int64_t{1} << 62, int64_t{1} << 62};
 
 thread_local cmnMeter* active = nullptr;
@@ -40,7 +41,11 @@ cmnAllowance smaller(const cmnAllowance& a, const cmnAllowance& b) {
 }  // namespace
 
 cmnAllowance cmnAllowance::ofPage(uint64_t storedBytes) {
-    return forBytes(storedBytes, kBase, {500, 20'000});
+    return forBytes(storedBytes, kBase, kPerByte);
+}
+
+cmnAllowance cmnAllowance::ofResources(uint64_t storedBytes) {
+    return forBytes(storedBytes, {0, 0}, kPerByte);
 }
 
 cmnAllowance cmnAllowance::ofPaper(uint64_t squareInches) {

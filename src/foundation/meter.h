@@ -16,6 +16,8 @@ struct cmnAllowance {
     // Of a page that takes so many bytes in the archive. What is really written down pays for
     // itself, so that only what a small file multiplies meets the limit.
     static cmnAllowance ofPage(uint64_t storedBytes);
+    // What the stored fonts, images and so on that it uses bring in addition.
+    static cmnAllowance ofResources(uint64_t storedBytes);
     // For reading a dictionary part, of which a page may name many.
     static cmnAllowance ofDictionary(uint64_t storedBytes);
     // What paper larger than A3 brings in addition.

@@ -573,18 +573,12 @@ bool Parser::isWithinLimits(xamlNode& node) {
     return false;
 }
 
-uint64_t storedBytesOf(const opcPart& part) {
-    uint64_t stored = 0, plain = 0;
-    return part.package() && part.package()->archive.partSize(part.name(), stored, plain) ? stored
-                                                                                          : 0;
-}
-
 }  // namespace
 
 cmnRef<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& page,
                                                   bool headerOnly) {
     cmnAllowance allowance =
-        headerOnly ? cmnAllowance::ofMadePage() : cmnAllowance::ofPage(storedBytesOf(page));
+        headerOnly ? cmnAllowance::ofMadePage() : cmnAllowance::ofPage(page.storedSize());
     cmnRef<xamlFixedPage> root;
     {
         const cmnMeter meter(allowance);
@@ -600,7 +594,7 @@ cmnRef<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& pa
 
 cmnRef<xamlResourceDictionary> xamlFactory::parseResourceDictionary(xmlReader& reader,
                                                                     xamlDictionaryPart& part) {
-    cmnAllowance allowance = cmnAllowance::ofDictionary(storedBytesOf(part));
+    cmnAllowance allowance = cmnAllowance::ofDictionary(part.storedSize());
     const cmnMeter meter(allowance);
     return xamlAs<xamlResourceDictionary>(
         Parser(reader, part, &part, false)

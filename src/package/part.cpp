@@ -221,6 +221,11 @@ uint32_t opcPart::release(uint32_t n) {
     return references_ -= n;
 }
 
+uint64_t opcPart::storedSize() const {
+    uint64_t stored = 0, plain = 0;
+    return package() && package()->archive.partSize(name(), stored, plain) ? stored : 0;
+}
+
 bool opcPart::relate(opcPart* part) {
     // Each of the many resources of a page is mostly new, and then without references.
     if (part->references() && std::find(related_.begin(), related_.end(), part) != related_.end())

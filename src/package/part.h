@@ -107,6 +107,9 @@ class opcPart : public cmnHeapObject {
     virtual uint32_t addRef(uint32_t n = 1) { return references_ += n; }
     virtual uint32_t release(uint32_t n = 1);
 
+    // The bytes that the part takes in the archive; 0 when that cannot tell.
+    uint64_t storedSize() const;
+
     // Adds a part to the related ones with one reference, unless it is there already.
     virtual bool relate(opcPart* part);
     // Relates all related parts of another part but those of one kind.

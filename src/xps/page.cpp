@@ -140,6 +140,7 @@ bool xpsPage::xamlLoad(bool deferred) {
         else
             root_ = parse(name_, false);
         releaseUnused();
+        payForResources();
         for (const auto& overlay : overlays)
             copyRelations(*overlay, opcKindTicket);
         set(xpsPageComplete);
@@ -230,6 +231,13 @@ void xpsPage::releaseUnused() {
             }
             part->resetUses();
         }
+}
+
+// Each counts once, however often it is used.
+void xpsPage::payForResources() {
+    for (size_t i = 1; i < related_.size(); ++i)
+        if (related_[i])
+            root_->allowance += cmnAllowance::ofResources(related_[i]->storedSize());
 }
 
 void xpsPage::contentsMerge(xpsPage& source) {

@@ -94,6 +94,7 @@ class xpsPage final : public xpsPartTicketed {
     std::vector<cmnRef<xpsPage>> completeDeferred();
     void countRelated();
     void releaseUnused();
+    void payForResources();
     bool xamlWrite(opcPackage& output);
 
     uint32_t number_ = 0;

@@ -1,5 +1,8 @@
 #include <doctest/doctest.h>
 
+#include <algorithm>
+#include <random>
+
 #include "markup/elements/canvas.h"
 #include "markup/elements/fixed_page.h"
 #include "ticket/settings/sheet.h"
@@ -137,6 +140,31 @@ TEST_CASE("A page keeps only the resources that it uses") {
     for (const opcPart* part : page->related())
         kept += part ? part->name() : u"";
     CHECK(platformNarrow(kept) == "/needed.png/used.dict");
+}
+
+TEST_CASE("The stored bytes of a page's resources add to its allowance, once") {
+    std::minstd_rand random;
+    std::string photograph(100'000, 0);
+    std::generate(photograph.begin(), photograph.end(), [&] { return char(random() >> 8); });
+    const auto workFor = [&](int uses) {
+        TestDocument source({1});
+        source.parts["a.png"] = photograph;
+        source.relate("1/1.fpage", opcRelRequiredResource, "/a.png");
+        std::string content = square;
+        while (uses-- > 0)
+            content +=
+                "<Path Data='M0,0 L9,0 9,9 Z'><Path.Fill><ImageBrush ImageSource='/a.png' "
+                "Viewbox='0,0,1,1' ViewboxUnits='Absolute' Viewport='0,0,1,1' "
+                "ViewportUnits='Absolute'/></Path.Fill></Path>";
+        source.parts["1/1.fpage"] = pageXml(content);
+        TestPages test(source);
+        const cmnRef<xpsPage> page = test.page(u"/1/1.fpage");
+        REQUIRE(page->xamlLoad());
+        return double(page->root()->allowance.work);
+    };
+    const double without = workFor(0), more = cmnAllowance::ofResources(photograph.size()).work;
+    CHECK(workFor(1) - without == doctest::Approx(more).epsilon(0.01));
+    CHECK(workFor(2) - without == doctest::Approx(more).epsilon(0.01));
 }
 
 TEST_CASE("Written elements name the parts that they are the last to use") {
