@@ -121,6 +121,7 @@ constexpr cmnWork glyphPlace{100};
 constexpr cmnWork glyph{200};         // drawn, or made an outline
 constexpr cmnWork fontBytes{1, 4};    // read from a part, or summed up for a face
 constexpr cmnWork charStringByte{2};  // followed to the top of a glyph
+constexpr cmnWork outlineByte{8};     // that the system's rasterizer reads for a glyph
 // Pixels.
 constexpr cmnWork solidPixels{1, 6};  // painted with one colour
 constexpr cmnWork maskPixels{1, 32};  // of a mask of bits

@@ -111,9 +111,11 @@ class HighestPoint {
         run(charString, 0);
         return highest_;
     }
+    uint32_t bytesTaken() const { return bytesMax - bytesLeft_; }
 
   private:
     static constexpr uint32_t depthMax = 10;
+    static constexpr uint32_t bytesMax = 1 << 20;  // of program, subroutines counted at each call
 
     // One relative move; the point reached counts.
     void up(double dy) {
@@ -137,7 +139,7 @@ class HighestPoint {
 
     const cmnCFFIndex& globalSubrs_;
     const cmnCFFIndex& localSubrs_;
-    uint32_t bytesLeft_ = 1 << 20;  // of program, subroutines counted at each call
+    uint32_t bytesLeft_ = bytesMax;
     double stack_[operandsMax];
     uint32_t depth_ = 0;
     uint32_t stems_ = 0;
@@ -308,8 +310,6 @@ void HighestPoint::flex(uint32_t operation) {
     }
 }
 
-constexpr int32_t yMaxUnknown = INT32_MIN;
-
 }  // namespace
 
 cmnCFFIndex::cmnCFFIndex(otfTable table) : table_(table) {
@@ -369,8 +369,7 @@ cmnCFF::cmnCFF(otfTable table) : table_(table) {
 
     int32_t type = 2;
     findOperator(top, dictCharstringType, 1, &type);
-    if (type != 2)  // their heights stay 0
-        yMax_.assign(charStrings_.count(), 0);
+    hasType2Programs_ = type == 2;
 
     int32_t ros[3];
     if (!findOperator(top, dictRos, 3, ros)) {
@@ -416,18 +415,22 @@ uint32_t cmnCFF::fontDictOf(uint32_t glyph) const {
     return select.u8(3 + uint64_t{low} * 3 + 2);
 }
 
-int32_t cmnCFF::yMax(uint32_t glyph) {
+const cmnCFF::Followed& cmnCFF::followed(uint32_t glyph) {
+    static constexpr Followed nothing{0, 0, true};
     if (glyph >= charStrings_.count())
-        return 0;
-    if (yMax_.empty())
-        yMax_.assign(charStrings_.count(), yMaxUnknown);
-    int32_t& known = yMax_[glyph];
-    if (known == yMaxUnknown) {
-        static const cmnCFFIndex none;
-        const uint32_t dictionary = fontDictSelect_ ? fontDictOf(glyph) : 0;
-        const cmnCFFIndex& local = dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none;
-        known =
-            cmnRoundToInt(HighestPoint(globalSubrs_, local).find(charStrings_.indexItem(glyph)));
-    }
-    return known;
+        return nothing;
+    if (followed_.empty())
+        followed_.assign(charStrings_.count(), {0, 0, false});
+    Followed& known = followed_[glyph];
+    if (known.isDone)
+        return known;
+    const otfTable program = charStrings_.indexItem(glyph);
+    if (!hasType2Programs_)  // their heights stay 0
+        return known = {0, static_cast<uint32_t>(program.size()), true};
+    static const cmnCFFIndex none;
+    const uint32_t dictionary = fontDictSelect_ ? fontDictOf(glyph) : 0;
+    HighestPoint point(globalSubrs_,
+                       dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none);
+    const int32_t yMax = cmnRoundToInt(point.find(program));
+    return known = {yMax, point.bytesTaken(), true};
 }

@@ -38,10 +38,18 @@ class cmnCFF : public cmnHeapObject {
     // Whether there is anything to draw.
     bool hasGlyph(uint32_t glyph) const { return bool(charStrings_.indexItem(glyph)); }
     // The highest y of the outline's points, in font units; 0 when none lies above the baseline.
-    // Computed once a glyph.
-    int32_t yMax(uint32_t glyph);
+    int32_t yMax(uint32_t glyph) { return followed(glyph).yMax; }
+    // The bytes of program that drawing the glyph takes, subroutines counted at each call.
+    uint32_t programSize(uint32_t glyph) { return followed(glyph).programSize; }
 
   private:
+    // What following a glyph's program tells. Done once a glyph.
+    struct Followed {
+        int32_t yMax;
+        uint32_t programSize;
+        bool isDone;
+    };
+    const Followed& followed(uint32_t glyph);
     // The subroutines that a Top or font dictionary's glyphs have for themselves.
     cmnCFFIndex localSubrs(otfTable dictionary) const;
     uint32_t fontDictOf(uint32_t glyph) const;
@@ -51,6 +59,7 @@ class cmnCFF : public cmnHeapObject {
     cmnCFFIndex charStrings_;
     // One entry for each font dictionary of a CID-keyed font; any other font has one.
     std::vector<cmnCFFIndex, cmnAllocator<cmnCFFIndex>> localSubrs_;
-    otfTable fontDictSelect_;                           // which font dictionary serves a glyph
-    std::vector<int32_t, cmnAllocator<int32_t>> yMax_;  // by glyph; made with the first one asked
+    otfTable fontDictSelect_;  // which font dictionary serves a glyph
+    bool hasType2Programs_;
+    std::vector<Followed, cmnAllocator<Followed>> followed_;  // by glyph; made with the first one
 };

@@ -373,6 +373,27 @@ bool cmnOtf::hasGlyph(uint32_t glyph) const {
     return glyph < glyphCount_ && (cff_ ? cff_->hasGlyph(glyph) : bool(glyphGet(glyph)));
 }
 
+bool cmnOtf::chargeOutline(uint32_t glyph, uint32_t depth) const {
+    constexpr uint32_t depthMax = 16;
+    if (cff_) {
+        cmnMeter::charge(cmnCost::outlineByte, cff_->programSize(glyph));
+        return true;
+    }
+    const otfTable record = glyph < glyphCount_ ? glyphGet(glyph) : otfTable();
+    cmnMeter::charge(cmnCost::outlineByte, record.size());
+    if (record.i16(0) >= 0)
+        return true;
+    // Components: flags, a glyph, its place in bytes or words, and up to four scales.
+    uint32_t flags = 0x20;
+    for (uint64_t at = 10; flags & 0x20 && at < record.size();) {
+        flags = record.u16(at);
+        if (depth == depthMax || !chargeOutline(record.u16(at + 2), depth + 1))
+            return false;
+        at += (flags & 1 ? 8 : 6) + (flags & 8 ? 2 : flags & 0x40 ? 4 : flags & 0x80 ? 8 : 0);
+    }
+    return true;
+}
+
 // 'hmtx' and 'vmtx' hold pairs {advance, side bearing}; the glyphs behind the last pair have its
 // advance, and side bearings of their own.
 

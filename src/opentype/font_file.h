@@ -54,6 +54,9 @@ class cmnOtf : public cmnHeapObject {
     otfTable glyphGet(uint32_t glyph) const;
     // Whether there is an outline to draw; false beyond glyphCount().
     bool hasGlyph(uint32_t glyph) const;
+    // Counts, as work of the page, what drawing the glyph reads, with its components and
+    // subroutines. False when components lie deeper within each other than in any font.
+    bool chargeOutline(uint32_t glyph, uint32_t depth = 0) const;
 
     // Metrics in font units. Sideways: for glyphs lying on their side in horizontal lines, as
     // vertical text is set in a turned run. From the pen to the glyph's origin:

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "foundation/file_streams.h"
+#include "foundation/meter.h"
 #include "opentype/test_fonts.h"
 
 #include FT_FREETYPE_H
@@ -112,6 +113,46 @@ TEST_CASE("characters, advances and heights agree with the system's font library
         CHECK(wrongInk == 0);
         CHECK(log.empty());
     }
+}
+
+TEST_CASE("drawing a glyph counts all that it reads") {
+    const auto workOf = [](const cmnOtf& font, uint32_t glyph) {
+        cmnAllowance allowance{1 << 30, 1 << 30};
+        const int64_t given = allowance.work;
+        {
+            const cmnMeter meter(allowance);
+            if (!font.chargeOutline(glyph))
+                return int64_t{-1};
+        }
+        return given - allowance.work;
+    };
+    // Each glyph holds the one before twice; glyph 1 is an outline.
+    TestFontTables tables(testFont(testDejaVu));
+    const std::string header(10, '\0');
+    std::string &glyf = tables.tables["glyf"], &loca = tables.tables["loca"];
+    glyf = header;
+    loca = std::string(12, '\0');
+    TestFontTables::put(loca, 8, 10, 4);
+    for (char glyph = 2; glyph < 20; ++glyph) {
+        std::string composite = header + std::string("\0\x20\0\0\0\0\0\0\0\0\0\0", 12);
+        composite[0] = composite[1] = '\xFF';
+        composite[13] = composite[19] = static_cast<char>(glyph - 1);
+        glyf += composite;
+        loca += std::string(4, '\0');
+        TestFontTables::put(loca, loca.size() - 4, static_cast<uint32_t>(glyf.size()), 4);
+    }
+    tables.put16("head", 50, 1);
+    tables.put16("maxp", 4, 20);
+    const std::string file = tables.file();
+    const cmnOtf font = reader(file);
+    CHECK(workOf(font, 1) > 0);
+    CHECK(workOf(font, 11) > 1000 * workOf(font, 1));
+    CHECK(workOf(font, 17) > 0);
+    CHECK(workOf(font, 18) == -1);
+
+    const std::string programs = testFont(testNimbus);
+    const cmnOtf letters = reader(programs);
+    CHECK(workOf(letters, letters.charToGlyph(u'B')) > workOf(letters, letters.charToGlyph(u'l')));
 }
 
 TEST_CASE("a font that breaks the rules is refused with the reason") {

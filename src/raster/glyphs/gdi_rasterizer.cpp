@@ -45,7 +45,12 @@ void pntFontRipGdi::activate(const pntFontStrike& strike) {
         m.identity ? XFORM{1, 0, 0, 1, 0, 0} : XFORM{m.m11, m.m12, m.m21, m.m22, 0, 0};
 }
 
-pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike&, uint16_t glyph) {
+// The system draws each glyph anew, and follows components however deep they lie.
+pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike& strike, uint16_t glyph) {
+    if (!strike.face.otf.chargeOutline(glyph)) {
+        failed("pntFontRipGdi::getGlyph", "returning NULL glyph due to %d", ERROR_GEN_FAILURE);
+        return nullptr;
+    }
     glyph_.index = glyph;
     return &glyph_;
 }
