@@ -42,7 +42,7 @@ class LookupTable final : public CmmStage {
 
   protected:
     void evaluate(uint32_t, std::span<const float> in, std::span<float> out) const override {
-        CmmSpend(keys_.size());
+        CmmSpend(keys_.size() / CmmCost::sampleValues);
         CmmScratch x(inputs_);
         CmmCopyValues(in, x.all());
         float nearest = float(inputs_) * 255 * 255;
@@ -93,7 +93,7 @@ class ScatterStage final : public CmmStage {
 
   protected:
     void evaluate(uint32_t, std::span<const float> in, std::span<float> out) const override {
-        CmmSpend(groups_.size() / 2);
+        CmmSpend(groups_.size() / CmmCost::sampleValues);
         __m128 x[CMM_MAX_CHANNELS], sums[CMM_MAX_CHANNELS];
         for (size_t i = 0; i < inputs_; i++)
             x[i] = _mm_set1_ps(i < in.size() ? in[i] : 0.0f);

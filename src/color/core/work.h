@@ -67,3 +67,26 @@ inline void CmmSpend(uint64_t steps) {
     if ((own.taken += steps) >= own.due)
         CmmTellSteps();
 }
+
+// In steps, for one of each. Functors of plug-in models have theirs in their tables.
+namespace CmmCost {
+constexpr uint64_t gridNode = 400;  // sampled, for all stages that don't count their own
+// Fits.
+constexpr uint64_t matrixEntry = 40;     // of a linear system
+constexpr uint64_t matrixProducts = 14;  // of those entries, for one step
+constexpr uint64_t designEntry = 1000;   // of a system with more equations than unknowns
+constexpr uint64_t fittedValue = 10;     // tried
+constexpr uint64_t sampleValues = 2;     // that a smooth function passes, for one step
+// Gamuts.
+constexpr uint64_t tetrahedron = 300;  // built
+constexpr uint64_t shape = 10;         // an extent, tetrahedron or triangle that a search looks at
+constexpr uint64_t lookup = 500;       // besides its searches, with what is done with the result
+// Plug-in models.
+constexpr uint64_t functor = 10;
+constexpr uint64_t movedValues = 8;  // past a functor that does not take them, for one step
+constexpr uint64_t curve = 40;       // evaluated
+constexpr uint64_t curvePoint = 200;
+// Documents.
+constexpr uint64_t xmlNode = 500;
+constexpr uint64_t xmlByte = 2;
+}  // namespace CmmCost

@@ -74,8 +74,7 @@ class Search {
 
   private:
     Point evaluate(Vector x) const {
-        constexpr uint64_t kOutputSteps = 10;
-        CmmSpend(kOutputSteps * inverse_.targets);
+        CmmSpend(inverse_.targets * CmmCost::fittedValue);
         std::vector<float> outputs(inverse_.targets);
         inverse_.model(toFloats(x), outputs);
         calls_++;

@@ -65,9 +65,7 @@ CMN_AVX2_END
 CmmLu::CmmLu(size_t order) : order_(order), matrix_(order * order), pivots_(order) {}
 
 CmmStatus CmmLu::decompose() {
-    // Of each entry for itself, and with so many others.
-    constexpr uint64_t kEntrySteps = 40, kProductsPerStep = 14;
-    CmmSpend(uint64_t(order_) * order_ * (kEntrySteps + order_ / kProductsPerStep));
+    CmmSpend(matrix_.size() * (CmmCost::matrixEntry + order_ / CmmCost::matrixProducts));
     std::vector<double> scales(order_);
     for (size_t i = 0; i < order_; i++) {
         double largest = 0;

@@ -40,8 +40,7 @@ CmmStatus CmmTableFit(CmmSampledFunction& table, std::span<const float> inputs,
         }
     }
 
-    constexpr uint64_t kEntrySteps = 1000;  // of the design matrix
-    CmmSpend(kEntrySteps * samples * free.size());
+    CmmSpend(samples * free.size() * CmmCost::designEntry);
     CmmSvd fit(samples, free.size());
     for (size_t j = 0; j < free.size(); j++) {
         blank.node(free[j])[0] = 1.0f;

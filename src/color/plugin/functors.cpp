@@ -72,8 +72,6 @@ constexpr std::string_view kCurveKinds[] = {
     "Linear",      "InversLinear",      "Gamma",  "InversGamma", "Bezier", "InversBezier",
     "CubicSpline", "InversCubicSpline", "Spline", "InversSpline"};
 
-constexpr uint64_t kCurveWork = 40, kPointWork = 200;  // for each channel
-
 template <class Row, size_t count>
 const Row* findRow(const Row (&rows)[count], std::string_view name) {
     const Row* row = std::find_if(rows, rows + count, [&](const Row& r) { return r.name == name; });
@@ -86,7 +84,7 @@ CmmStatus readCount(const CmmXmlElement& element, std::string_view attribute, ui
 }
 
 CmmFunctorNode weighed(CmmStagePtr stage, uint64_t work = 0) {
-    work += CMM_NODE_WORK + stage->inputs() + stage->outputs();
+    work += CmmCost::functor + stage->inputs() + stage->outputs();
     return {std::move(stage), work};
 }
 
@@ -162,12 +160,12 @@ CmmStatus compileCurve(CmmFunctorNode& node, const CmmFunctorSite& site, uint32_
     const bool fixed = known.size() >= pointValues;
     known.resize(std::max(known.size(), pointValues));
     const auto make = [=](CmmStagePtr& made, std::span<const float> points) {
-        CmmSpend(kPointWork * size * channels);
+        CmmSpend(size * channels * CmmCost::curvePoint);
         return CmmCurveCreate(made, kind, {channels, points.first(pointValues)}, order);
     };
     CmmStagePtr curves;
     CMM_TRY(make(curves, known));
-    node = weighed(curves, kCurveWork * channels);
+    node = weighed(curves, channels * CmmCost::curve);
     if (site.children.empty())
         return CMM_OK;
 
@@ -184,7 +182,7 @@ CmmStatus compileCurve(CmmFunctorNode& node, const CmmFunctorSite& site, uint32_
         now->eval(0, in.subspan(pointValues), out);
     };
     node = CmmNodeApply(
-        weighed(CmmFunctionStageCreate(channels, channels, evaluate), 2 * kCurveWork * channels),
+        weighed(CmmFunctionStageCreate(channels, channels, evaluate), channels * CmmCost::curve),
         arguments);
     return CMM_OK;
 }

@@ -17,7 +17,7 @@ using Out = std::span<float>;
 template <class Function>
 CmmFunctorNode makeNode(uint32_t inputs, uint32_t outputs, uint64_t work, Function function) {
     return {CmmFunctionStageCreate(inputs, outputs, std::move(function)),
-            CMM_NODE_WORK + inputs + outputs + work};
+            CmmCost::functor + inputs + outputs + work};
 }
 
 // Takes up to `count` values off the front.
@@ -63,8 +63,7 @@ void CmmListEvaluateSerial(std::span<const CmmFunctorNode> nodes, size_t width, 
         std::swap(from, to);
     }
     CmmCopyValues(from.first(held), out);
-    constexpr size_t kMovesPerStep = 8;
-    CmmSpend(moved / kMovesPerStep);
+    CmmSpend(moved / CmmCost::movedValues);
 }
 
 }  // namespace

@@ -25,9 +25,6 @@ struct CmmFunctorNode {
     uint32_t outputs() const { return stage->outputs(); }
 };
 
-// The work of calling a node, whatever it does.
-constexpr uint64_t CMM_NODE_WORK = 10;
-
 // Gives the values, and zeros behind them. It takes its inputs without looking at them.
 CmmFunctorNode CmmNodeConstant(std::vector<float> values, uint32_t inputs = 0);
 

@@ -119,8 +119,7 @@ CmmGamutBoundary::CmmGamutBoundary(const Model& model, uint32_t resolution)
         addFace(colorant, false);
         addFace(colorant, true);
     }
-    constexpr uint64_t kTetrahedronSteps = 300;
-    CmmSpend(kTetrahedronSteps * tetrahedra_.size());
+    CmmSpend(tetrahedra_.size() * CmmCost::tetrahedron);
     indexCubes();
     indexSurface();
     chromaTable_.resize(kLevels);
@@ -221,7 +220,7 @@ std::array<float, CmmGamutBoundary::kHues> CmmGamutBoundary::largestChromas(int 
     const double bottom = std::min(lightness_.low + level * width, lightness_.high);
     std::array<float, kHues> entries;
     entries.fill(kNoBoundary);
-    CmmSpend(surface_.size() * CMM_SHAPE_STEPS);
+    CmmSpend(surface_.size() * CmmCost::shape);
     HueSweep<kHues> sweep(entries);
     for (const Triangle& triangle : surface_) {
         const auto [p0, p1, p2] = triangle.points;

@@ -12,8 +12,6 @@
 namespace {
 
 constexpr double kNeutral = 0.001;  // a chroma without a hue
-// What a lookup takes besides its searches, with all that a model does with the result.
-constexpr uint64_t kStepsAroundSearch = 500;
 
 // Where the line from the neutral axis through a colour, which is at 1, meets a triangle.
 std::optional<double> intersection(const CmmVector& color, const CmmVector& v0, const CmmVector& v1,
@@ -138,7 +136,7 @@ class CmmGamutBoundary::Lookup {
             return extent.j.holds(color_.j) && extent.a.holds(color_.a) && extent.b.holds(color_.b);
         };
         gamut_.cubeTree_.search(holds, [&](size_t cube) {
-            CmmSpend(kPerCube * CMM_SHAPE_STEPS);
+            CmmSpend(kPerCube * CmmCost::shape);
             for (size_t i = cube * kPerCube; i < (cube + 1) * kPerCube && !found; i++) {
                 if (gamut_.shapeOf(i).contains(color_))
                     found = i;
@@ -177,7 +175,7 @@ class CmmGamutBoundary::Lookup {
             return within ? extent.distanceSquared(point, best.distanceSquared) : INFINITY;
         };
         const auto visit = [&](size_t cube) {
-            CmmSpend(2 * kPerCube * CMM_SHAPE_STEPS);
+            CmmSpend(2 * kPerCube * CmmCost::shape);
             for (size_t i = cube * kPerCube; i < (cube + 1) * kPerCube; i++) {
                 const double distance = distanceOf(gamut_.extentOf(i));
                 if (distance < best.distanceSquared && !gamut_.shapeOf(i).flat())
@@ -208,7 +206,7 @@ class CmmGamutBoundary::Lookup {
 };
 
 CmmGamutBoundary::Match CmmGamutBoundary::lookUp(const CmmTriple& jab) const {
-    CmmSpend(kStepsAroundSearch);
+    CmmSpend(CmmCost::lookup);
     return Lookup(*this, jab).run();
 }
 

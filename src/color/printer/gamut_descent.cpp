@@ -93,7 +93,7 @@ CmmGamutBoundary::Descent CmmGamutBoundary::descend(const CmmVector& color) cons
             upper + along * std::clamp(-upper.dot(along) / along.dot(along), 0.0, 1.0);
         if (point.dot(point) < best.distanceSquared)
             best = {color.j + point.j * kLightnessUnit, point.dot(point)};
-        CmmSpend(CMM_SHAPE_STEPS);
+        CmmSpend(CmmCost::shape);
     }
     return best;
 }

@@ -8,9 +8,6 @@
 
 #include "color/core/work.h"
 
-// Of looking at one extent, or at one tetrahedron or triangle within it.
-constexpr uint64_t CMM_SHAPE_STEPS = 10;
-
 struct CmmVector {
     double j, a, b;
 
@@ -99,7 +96,7 @@ class CmmExtentTree {
     bool searchBelow(size_t level, size_t first, const Matters& matters, const Visit& visit,
                      size_t& visits) const {
         const std::vector<CmmGamutExtent>& extents = levels_[level];
-        CmmSpend(kBranches * CMM_SHAPE_STEPS);
+        CmmSpend(kBranches * CmmCost::shape);
         for (size_t i = first; i < std::min(first + kBranches, extents.size()); i++) {
             if (!matters(extents[i]))
                 continue;

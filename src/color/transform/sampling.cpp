@@ -50,9 +50,6 @@ Range CmmRangeRecordBuild(CmmTablePair& pair, const CmmInputRange& input) {
     return range;
 }
 
-// Of a node, for all stages that don't count their own.
-constexpr uint64_t kNodeSteps = 400;
-
 // Evaluates the function for a run of the grid's nodes and stores the colours in both tables.
 void sampleNodes(CmmTablePair& pair, const CmmStage& function, uint32_t first, uint32_t count) {
     const uint32_t inputs = pair.inputs(), outputs = pair.outputs();
@@ -64,7 +61,7 @@ void sampleNodes(CmmTablePair& pair, const CmmStage& function, uint32_t first, u
     std::array<float, CMM_MAX_TABLE_INPUTS> coordinates;
     std::vector<float> colors(size_t(count) * outputs);
     for (uint32_t n = 0; n < count; n++) {
-        CmmSpend(kNodeSteps);
+        CmmSpend(CmmCost::gridNode);
         for (uint32_t i = 0; i < inputs; i++)
             coordinates[i] = float(counter[i]) * 255.0f / float(points - 1);
         function.eval(0, {coordinates.data(), inputs}, {&colors[size_t(n) * outputs], outputs});
@@ -81,7 +78,7 @@ CmmStatus CmmTablePairFill(CmmTablePair& pair, const CmmStagePtr& source,
                            const CmmInputRange* input, bool slow) {
     const uint32_t inputs = pair.inputs();
     if (inputs == 1) {
-        CmmSpend(kNodeSteps * (CmmTable8::kCurveEntries + CmmTable16::kCurveEntries));
+        CmmSpend((CmmTable8::kCurveEntries + CmmTable16::kCurveEntries) * CmmCost::gridNode);
         pair.table8.setCurves(*source);
         pair.table16.setCurves(*source);
         return CMM_OK;

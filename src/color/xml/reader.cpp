@@ -76,8 +76,7 @@ class Reader {
 
     // Null once more elements were closed than opened.
     CmmXmlElement* add(CmmXmlKind kind, std::string_view name, std::string_view text) {
-        constexpr uint64_t kNodeSteps = 500;
-        CmmSpend(kNodeSteps);
+        CmmSpend(CmmCost::xmlNode);
         tooLarge_ |= ++nodes_ > CMM_XML_MAX_NODES;
         if (open_.empty() || tooLarge_)
             return nullptr;
@@ -203,8 +202,7 @@ class Reader {
 }  // namespace
 
 CmmStatus CmmXmlParse(CmmXmlElement& document, std::span<const uint8_t> data) {
-    constexpr uint64_t kByteSteps = 2;
-    CmmSpend(kByteSteps * data.size());
+    CmmSpend(data.size() * CmmCost::xmlByte);
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
     const size_t first = bytes.find('<');
     document = {};
