@@ -16,7 +16,7 @@ struct FzenMeter {
     std::uint64_t done;  // and not yet told
     std::uint64_t most;  // value of `done` at which the task in hand has had enough
 
-    // A task is a glyph, or one of the font's own programs: milliseconds.
+    // A task is the opening of a font, one of its own programs, or a glyph: milliseconds.
     void begin() { most = done + 4'000'000; }
     // For work of which a font can ask any amount. False when the task has had enough: it fails.
     bool take(std::uint64_t steps) {

@@ -214,6 +214,21 @@ TEST_CASE("multiple masters") {
     CHECK(engine.get(PostScriptEngine::cffRequest(font, 20), 0, character) == fzenOk);
     CHECK(character->escapement == 350);
 
+    // All programs of a DICT together have an end.
+    const auto repeated = [](int count, const std::string& text) {
+        std::string all;
+        while (count-- > 0)
+            all += text;
+        return all;
+    };
+    builder.globalSubrs = {type2(repeated(500, " -106 callgsubr")),
+                           type2(repeated(500, " 1 drop"))};
+    builder.privateEntries = repeated(500, " op31 #20 #1D #0E");
+    const FontFile slow = builder.pack();
+    WorkCount work(engine.context);
+    CHECK(engine.get(PostScriptEngine::cffRequest(slow, 20), 0, character) == fzenPsErrorProgram);
+    CHECK(work.steps < 10'000'000);
+
     builder.tops = {"2 900 2 391 392 esc24"};
     CHECK(drawn(0) == std::to_string(fzenPsErrorDesign));
     builder.tops = {"2 200 2 390 392 esc24"};

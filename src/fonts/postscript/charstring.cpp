@@ -5,7 +5,6 @@
 
 FzenPsRun::FzenPsRun(FzenContext& context, FzenPsFont& font)
     : context(context), font(font), outline(context.postscript->outline) {
-    context.meter.begin();
     fzenPsBeginGlyph(context, outline);
 }
 

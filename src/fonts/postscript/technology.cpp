@@ -38,6 +38,7 @@ void fzenPsClose(FzenContext& context, FzenFont& font) {
 }
 
 std::uint16_t fzenPsOpen(FzenContext& context, FzenFont& font) {
+    context.meter.begin();
     FzenPsBytes bytes{font.fontData, font.fontData ? font.fontDataSize : 0};
     if (font.parent)
         bytes = {font.fontData + font.cffOffset, font.cffLength};
@@ -60,11 +61,13 @@ std::uint16_t fzenPsOpen(FzenContext& context, FzenFont& font) {
 }
 
 void fzenPsGlyphSelect(FzenContext& context, FzenFont& font, std::uint32_t code) {
+    context.meter.begin();
     (font.postscript->isType1 ? fzenT1GlyphSelect : fzenCffGlyphSelect)(context, font, code);
 }
 
 // Records the current glyph, or as much of it as gives its width; that width, 16.16.
 std::int32_t runGlyph(FzenContext& context, FzenPsFont& font, FzenT1Mode mode) {
+    context.meter.begin();
     return font.hasType1CharStrings ? fzenT1Run(context, font, mode) : fzenT2Glyph(context, font);
 }
 

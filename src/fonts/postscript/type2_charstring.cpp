@@ -372,5 +372,9 @@ std::int32_t fzenT2Glyph(FzenContext& context, FzenPsFont& font) {
 std::uint64_t fzenT2Compute(FzenContext& context, FzenPsFont& font, const FzenPsBytes& program,
                             FzenT2Operands& operands, FzenPsMasters& masters) {
     Interpreter interpreter(context, font, operands, &masters);
-    return program.size - interpreter.fzenT2Run({program, fzenPsErrorProgram}, 0);
+    const std::uint64_t taken =
+        program.size - interpreter.fzenT2Run({program, fzenPsErrorProgram}, 0);
+    if (!context.meter.take(taken * fzenCost::charStringByte))
+        throw FzenFailure{fzenPsErrorProgram};
+    return taken;
 }

@@ -14,6 +14,8 @@ namespace {
 
 constexpr int deepestNesting = 8;
 constexpr int mostComponents = 256;  // in one composite bitmap, nested ones included
+constexpr std::uint32_t mostStrikes = 1000;
+constexpr std::uint32_t mostGlyphs = 0x10000;
 
 constexpr int boldThreshold = 3277;  // of the request's `outlineParam`
 
@@ -54,7 +56,7 @@ bool findStrike(const FzenContext& context, const FzenTtTables& tables, bool bol
     const bool italic = isItalic(size);
     if (size.pixelsPerEmX <= 0 || size.pixelsPerEmY <= 0 || size.b != 0 || (size.c != 0 && !italic))
         return false;
-    const std::uint32_t count = indexBlock(tables, 0, 8).bytes().u32(4);
+    const std::uint32_t count = std::min(indexBlock(tables, 0, 8).bytes().u32(4), mostStrikes);
     const FzenTtBlock block = indexBlock(tables, 0, 8 + 48ull * count);
     const FzenTtBytes& index = block.bytes();
     for (std::uint64_t i = 0; i < count && index.has(8 + 48 * i, 48); ++i) {
@@ -102,14 +104,14 @@ Location fzenSbitIndexLookup(FzenMeter& meter, const FzenTtBytes& subtable, std:
         case 3:
             return between(subtable.u16(8 + 2ull * index), subtable.u16(10 + 2ull * index));
         case 4: {
-            const std::uint32_t count = subtable.u32(8);
+            const std::uint32_t count = std::min(subtable.u32(8), mostGlyphs);
             const std::uint64_t i = positionOf(meter, subtable.from(12), count, 4, glyph);
             if (i == count)
                 return {};
             return between(subtable.u16(14 + 4 * i), subtable.u16(18 + 4 * i));
         }
         case 5: {
-            const std::uint32_t count = subtable.u32(20);
+            const std::uint32_t count = std::min(subtable.u32(20), mostGlyphs);
             const std::uint32_t i = positionOf(meter, subtable.from(24), count, 2, glyph);
             if (i == count)
                 return {};
