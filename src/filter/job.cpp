@@ -55,7 +55,7 @@ class Job {
     bool printErrors();
     std::unique_ptr<pntOut> makeOutput();
     void explain(uint32_t category, const char* reason) {
-        if (log_.empty() && !progress_.cancelled())
+        if (log_.empty())
             log_.addEvent(category, 1, cmnRecord, kLocation, reason);
     }
 
@@ -101,8 +101,7 @@ bool Job::pass(cmnStream& input, bool isErrorPage) {
     try {
         good = process(input, isErrorPage);
     } catch (const std::exception& failure) {
-        if (!progress_.cancelled())
-            cmnCaught("XpsProcess", failure, 6);
+        cmnCaught("XpsProcess", failure, 6);
     }
     if (!good)
         explain(6, "Source package could not be processed");
@@ -146,6 +145,7 @@ bool XpsProcess(cmnStream* input, cmnStream* output, uint32_t jobId, cfgBase* co
                 ImxLog* trace, cmnProgress* progress) try {
     const JobTrace current(trace);
     rovJobLog log(configuration->printerHandle(), current.log);
+    log.endWith(*progress);
     const cmnMeter meter(*progress);
     try {
         configuration->setXpsProcessFlag(1);

@@ -223,6 +223,7 @@ HRESULT xpsFilter::run() {
     const auto target = cmnMake<xpsFilterWriteStream>(*writer_.get(), flusher_.get());
     // Events of the time before and after the job itself.
     rovJobLog log(printer_, trace_);
+    log.endWith(progress_);
     try {
         const std::unique_ptr<cfgBase> configuration = cfgChoose(creationBlock(), mergedDataFile_);
         openDebugCapture(*source);
@@ -233,16 +234,15 @@ HRESULT xpsFilter::run() {
         } else if (configuration->nonXpsPassthroughEnabled()) {
             good =
                 target->copyAll(input.get(), configuration->outputBufferSize()) && target->flush();
-            if (!good && !progress_.cancelled())
+            if (!good)
                 log.addEvent(5, 9, cmnRecord, "xpsFilter::StartOperation",
                              "Failed to pass the data through; err: %u", target->error());
-        } else if (!progress_.cancelled()) {
+        } else {
             log.addEvent(5, 1, cmnRecord, "xpsFilter::StartOperation",
                          "The data is no XPS document");
         }
     } catch (const std::exception& failure) {
-        if (!progress_.cancelled())
-            cmnCaught("XpsProcess", failure, 6);
+        cmnCaught("XpsProcess", failure, 6);
     }
     if (progress_.cancelled() && printer_)
         printer_->jobCancelled();
@@ -256,7 +256,7 @@ bool xpsFilter::print(cmnStream& input, cmnStream& output, cfgBase& configuratio
     const bool processed =
         XpsProcess(&input, buffered.get(), jobId_, &configuration, trace_, &progress_);
     const bool flushed = buffered->flush();
-    if (processed && !flushed && !progress_.cancelled()) {
+    if (processed && !flushed) {
         cmnErrorLog::Add(5, 9, cmnRecord, "xpsFilter::StartOperation",
                          "Failed to write the printer data; err: %u", buffered->error());
     }

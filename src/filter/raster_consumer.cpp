@@ -26,14 +26,12 @@ xpsPackage& packageOf(const opcPart& part) {
 
 // Runs an event that may throw, for the package, which wants a plain answer.
 template <class Event>
-bool answer(const cmnProgress& progress, Event&& event) {
+bool answer(Event&& event) {
     try {
         event();
         return true;
     } catch (const std::exception& failure) {
-        if (!progress.cancelled())
-            cmnCaught("XpsProcess", failure, 6);
-        return false;
+        return cmnCaught("XpsProcess", failure, 6);
     }
 }
 
@@ -217,7 +215,7 @@ void rovConsumer::sideBlank(Side side) {
 bool rovConsumer::deliverPage(cmnRef<xpsPage> page, uint32_t copies) {
     if (redrive_)
         return true;
-    return answer(progress_, [&] {
+    return answer([&] {
         constexpr const char* location = "rovConsumer::deliverPage";
         progress_.step(2);
         if (!page->load() || !page->xamlLoad())

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "foundation/progress.h"
 #include "foundation/text.h"
 
 // The text of an exception and of its copies, in one block.
@@ -106,7 +107,7 @@ void cmnErrorLog::addEventV(uint32_t category, uint32_t code, uint32_t action, c
 
 void cmnErrorLog::keep(uint32_t category, uint32_t code, const char* location,
                        const char* text) noexcept {
-    if (count_ >= capacity_)
+    if (count_ >= capacity_ || (job_ && job_->cancelled()))
         return;
     if (!events_)
         events_.reset(cmnAllocArray<Event>(capacity_));

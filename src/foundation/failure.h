@@ -7,6 +7,7 @@
 #include "foundation/format.h"
 #include "foundation/memory.h"
 
+class cmnProgress;
 struct ImxLog;
 
 // The one exception of the class layers. Its text is the location, ": " and the message.
@@ -70,6 +71,8 @@ class cmnErrorLog {
     static void setActive(cmnErrorLog* log) noexcept;
 
     void setListener(Listener listener, void* context) noexcept;
+    // Once the job is cancelled, its steps fail for that alone, and no event is kept any more.
+    void endWith(const cmnProgress& job) noexcept { job_ = &job; }
     ImxLog* trace() const noexcept { return trace_; }
 
     uint32_t count() const noexcept { return count_; }
@@ -106,4 +109,5 @@ class cmnErrorLog {
     ImxLog* trace_;
     Listener listener_ = nullptr;
     void* context_ = nullptr;
+    const cmnProgress* job_ = nullptr;
 };

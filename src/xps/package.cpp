@@ -77,11 +77,10 @@ bool xpsPackage::process(xpsConsumer& consumer) {
         if (runJob(consumer))
             return true;
     } catch (const std::exception& failure) {
-        if (!cancelled())
-            cmnCaught("xpsPackage::process", failure);
+        cmnCaught("xpsPackage::process", failure);
     }
     consumer.reset();
-    if (log && !cancelled() && log->empty())
+    if (log && log->empty())
         log->addEvent(6, 6, cmnRecord, "xpsPackage::process", "Processing of package failed");
     return false;
 }

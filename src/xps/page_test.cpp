@@ -109,6 +109,7 @@ TEST_CASE("A cancel ends the reading of a page's markup") {
     const cmnRef<xpsPage> page = test.page(u"/1/1.fpage");
     test.progress.cancel();
     CHECK(!page->xamlLoad());
+    CHECK(test.log.text() == "");  // the document is not at fault
 }
 
 TEST_CASE("A page keeps only the resources that it uses") {

@@ -179,7 +179,9 @@ struct TestJob {
                           : cmnRef<cmnStream>(cmnMake<cmnStreamMem>(std::string_view(bytes)))),
           archive(stream.get(), opcOpenRead, opcOptions::of(configuration)),
           table(factory),
-          package(archive, configuration, table, namespaces, &log, &progress) {}
+          package(archive, configuration, table, namespaces, &log, &progress) {
+        log.endWith(progress);
+    }
 
     // The consumer's trace; the events, when the job fails.
     std::string run() {

@@ -75,7 +75,7 @@ dsResult dsSignature::validate(dsReferenceValidator& references) {
         cmnCaught(location, failure);
     }
     // A report of invalid signatures must not pass this one over.
-    if (result_ != dsValid && log && log->count() == events && !package()->cancelled())
+    if (result_ != dsValid && log && log->count() == events)
         log->addEvent(14, 1, cmnRecord, location, "%ls: Signature could not be validated", name());
     set(opcPartLoaded);
     return result_;
