@@ -39,6 +39,7 @@ void fzenPsClose(FzenContext& context, FzenFont& font) {
 
 std::uint16_t fzenPsOpen(FzenContext& context, FzenFont& font) {
     context.meter.begin();
+    fzenPsOutlineFree(context, context.postscript->outline);  // the font may need the room
     FzenPsBytes bytes{font.fontData, font.fontData ? font.fontDataSize : 0};
     if (font.parent)
         bytes = {font.fontData + font.cffOffset, font.cffLength};

@@ -359,6 +359,21 @@ TEST_CASE("large Type 1 fonts make room for one another") {
         for (const FontFile& font : fonts)
             CHECK(engine.outline(PostScriptEngine::cffRequest(font, 20 + round), 0) ==
                   cornerOutline);
+
+    // The outline of a large glyph takes room, too.
+    CffBuilder large;
+    std::string calls = "0 hmoveto", lines;
+    for (int i = 0; i < 24; ++i)
+        lines += i % 2 ? " 1 -1" : " 1 1";
+    for (int i = 0; i < 700; ++i)
+        calls += " -107 callsubr";
+    large.subrs = {type2(lines + " rlineto return")};
+    large.glyphs = {type2(calls + " endchar")};
+    const FontFile before = large.pack();
+    CHECK(engine.outline(PostScriptEngine::cffRequest(before, 20), 0).size() > 100'000);
+    builder.entries = "% " + std::string(900'000, 'x') + "\n";
+    const FontFile largest = builder.pack();
+    CHECK(engine.outline(PostScriptEngine::cffRequest(largest, 20), 0) == cornerOutline);
 }
 
 TEST_CASE("CID-keyed Type 1 fonts") {
