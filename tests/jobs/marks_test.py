@@ -12,7 +12,7 @@ from PIL import Image
 import harness
 from harness import Job, rectangle
 from test_sheets import HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on
-from tickets import (collate, copies, create_overlay, duplex, feature, image_watermark,
+from tickets import (binding, collate, copies, create_overlay, duplex, feature, image_watermark,
                      mark_exception, n_up, orientation, overlay, page_ranges, scaling,
                      text_watermark, ticket)
 from xps import XPS, subset
@@ -105,15 +105,21 @@ class TextWatermarks(SheetsTest):
 
         def printed(placement, turn, printer):
             mark = text_watermark("DRAFT", FONT, placement=placement)
-            return [ink(side) for side in self.sides(empty(2, mark, turn), printer)]
+            return [ink(side) for side in self.sides(empty(2, mark, *turn), printer)]
 
-        for turn, printer in ((orientation("Landscape"), printer),
-                              (orientation("ReverseLandscape"), printer),
-                              (orientation("ReversePortrait"), printer),
-                              (feature("PageMirrorImage", "MirrorImageWidth"), printer),
-                              (feature("PageMirrorImage", "MirrorImageHeight"), printer),
-                              (feature("kel:PageRotate180", "kel:Rotate180"), printer),
-                              (duplex("TwoSidedShortEdge"), office)):
+        mirror = feature("PageMirrorImage", "MirrorImageHeight")
+        left, top = (binding("Bind" + edge, micrometres(20)) for edge in ("Left", "Top"))
+        for printer, *turn in ((printer, orientation("Landscape")),
+                               (printer, orientation("ReverseLandscape")),
+                               (printer, orientation("ReversePortrait")),
+                               (printer, feature("PageMirrorImage", "MirrorImageWidth")),
+                               (printer, mirror),
+                               (printer, feature("kel:PageRotate180", "kel:Rotate180")),
+                               (office, duplex("TwoSidedShortEdge")),
+                               (printer, top),
+                               (printer, top, mirror),
+                               (printer, left, duplex(), orientation("Landscape")),
+                               (office, top, duplex("TwoSidedShortEdge"))):
             whole = printed("Center", turn, printer)
             for corner in ("TopLeft", "BottomRight"):
                 with self.subTest(turn=turn, corner=corner):

@@ -1,10 +1,46 @@
 #include "xps/layout/marks.h"
 
+#include "ticket/settings/page_image.h"
+#include "ticket/settings/sheet.h"
+
+namespace {
+
+// Whether the page comes onto the sheet as it is read. Of a landscape page only the device settles
+// which way round it lies, and so of the backs of sheets.
+bool isUpright(const xpsPage& page, const ptTicket* ticket) {
+    return page.orientation(ticket) == ptPortrait && !(ticket && ticket->duplexGet()) &&
+           !xpsSelected<ptPageRotate180>(ticket) && !xpsSelected<ptPageMirrorImage>(ticket);
+}
+
+}  // namespace
+
+void xpsWatermarkLayout::mark(xpsPage& page, ptTicket* ticket,
+                              const ptPageWatermark& watermark) const {
+    watermark.apply(page, ticket, areaForMarks(page, ticket));
+}
+
+// What of the page comes onto the paper whichever way it is turned. Where pages share a side, the
+// gutter is left when they are put on it.
+cmnRect xpsWatermarkLayout::areaForMarks(const xpsPage& page, ptTicket* ticket) const {
+    cmnRect area = page.printableArea(ticket);
+    const cmnRect kept = document_.nUp ? area : areaKept(page, ticket);
+    // A fitted page is moved into the device's area.
+    if (isUpright(page, ticket) || page.has(xpsPageFitted))
+        return kept;
+    const cmnVec2 gutter{area.x1 - kept.x1, area.y1 - kept.y1};
+    const cmnVec2 media = page.mediaSize(ticket, true);
+    area = cmnRectIntersectTo(
+        area, {media.x - area.x1, media.y - area.y1, media.x - area.x0, media.y - area.y0});
+    // What the gutter moves over the far edge lies at the near one of a mirrored page.
+    const cmnVec2 near = xpsSelected<ptPageMirrorImage>(ticket) ? gutter : cmnVec2{};
+    return {area.x0 + near.x, area.y0 + near.y, area.x1 - gutter.x, area.y1 - gutter.y};
+}
+
 bool xpsLayoutWatermark::page(cmnRef<xpsPage> page) {
     const cmnRef<ptTicket> ticket = page->has(xpsPageBlank) ? nullptr : ticketOf(*page);
-    const ptPageWatermark* mark = ticket ? ticket->get<ptPageWatermark>() : nullptr;
-    if (mark && mark->selects(page->number()))
-        mark->apply(*page, ticket.get());
+    const ptPageWatermark* watermark = ticket ? ticket->get<ptPageWatermark>() : nullptr;
+    if (watermark && watermark->selects(page->number()))
+        mark(*page, ticket.get(), *watermark);
     return pass(std::move(page));
 }
 
@@ -18,7 +54,7 @@ bool xpsLayoutOverlay::page(cmnRef<xpsPage> page) {
 
 bool xpsLayoutWatermarkException::page(cmnRef<xpsPage> page) {
     for (const ptWatermarkException* entry : entriesFor(*page))
-        entry->mark().apply(*page, ticketOf(*page).get());
+        mark(*page, ticketOf(*page).get(), entry->mark());
     return pass(std::move(page));
 }
 

@@ -5,9 +5,21 @@
 
 // Stages that put watermarks and overlays on pages; never on those marked xpsPageBlank.
 
-class xpsLayoutWatermark final : public xpsLayout {
+class xpsWatermarkLayout : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
+
+  protected:
+    // The ticket is what holds for the page.
+    void mark(xpsPage& page, ptTicket* ticket, const ptPageWatermark& watermark) const;
+
+  private:
+    cmnRect areaForMarks(const xpsPage& page, ptTicket* ticket) const;
+};
+
+class xpsLayoutWatermark final : public xpsWatermarkLayout {
+  public:
+    using xpsWatermarkLayout::xpsWatermarkLayout;
     bool page(cmnRef<xpsPage> page) override;
 };
 
@@ -20,7 +32,8 @@ class xpsLayoutOverlay final : public xpsLayout {
     uint32_t count_ = 0;  // of all pages so far, blank ones included
 };
 
-class xpsLayoutWatermarkException final : public xpsLayoutException<ptWatermarkException> {
+class xpsLayoutWatermarkException final
+    : public xpsLayoutException<ptWatermarkException, xpsWatermarkLayout> {
   public:
     using xpsLayoutException::xpsLayoutException;
     bool page(cmnRef<xpsPage> page) override;

@@ -33,7 +33,7 @@ void ptPageWatermarkImage::prepare(xpsMarkSources& sources) {
         throw ptException(ptNotHandled);
 }
 
-void ptPageWatermarkImage::draw(xpsPage& page, ptTicket* ticket) const {
+void ptPageWatermarkImage::draw(xpsPage& page, ptTicket* ticket, const cmnRect& area) const {
     const auto scaled = [this](Parameter percent, float length) {
         const int32_t value = parameter(percent) ? parameter(percent).integer() : 100;
         return std::fabs(static_cast<float>(value) * 0.01f * length);
@@ -44,7 +44,7 @@ void ptPageWatermarkImage::draw(xpsPage& page, ptTicket* ticket) const {
     const cmnVec2 media = page.mediaSize(ticket, true);
     if (placement() == ptPlaceScaleToPage)
         size = cmnVec2Scale(size, std::min(media.x / size.x, media.y / size.y));
-    const cmnRect viewport = place(page, ticket, size);
+    const cmnRect viewport = place(media, area, size);
     if (!xpsHasArea(viewport))
         return;
 

@@ -24,7 +24,7 @@ class ptPageWatermarkImage final : public ptPageWatermark {
   private:
     enum Parameter { ScaleWidth = OwnParameters, ScaleHeight, Transparency, File };
     static const ptOptions& options();
-    void draw(xpsPage& page, ptTicket* ticket) const override;
+    void draw(xpsPage& page, ptTicket* ticket, const cmnRect& area) const override;
 
     xpsImage* image_ = nullptr;  // the package's
     cmnVec2 size_;               // the image's own, in 1/96 inch

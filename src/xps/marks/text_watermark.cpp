@@ -140,7 +140,7 @@ void ptPageWatermarkText::addRuns(xamlCanvas& canvas, const cfgBase& configurati
         add(character.text, character.pen);
 }
 
-void ptPageWatermarkText::draw(xpsPage& page, ptTicket* ticket) const {
+void ptPageWatermarkText::draw(xpsPage& page, ptTicket* ticket, const cmnRect& area) const {
     if (!font_)
         return;
     cmnMeter::charge(cmnCost::glyph, parameter(Text).string().size());
@@ -154,14 +154,15 @@ void ptPageWatermarkText::draw(xpsPage& page, ptTicket* ticket) const {
     turn.transformRect(&box);
     turn.translate(-box.x0, -box.y0);
     const cmnVec2 size{cmnRectWidth(box), cmnRectHeight(box)};
-    const cmnRect target = place(page, ticket, size);
+    const cmnVec2 media = page.mediaSize(ticket, true);
+    const cmnRect target = place(media, area, size);
     if (!xpsHasArea(target))
         return;
 
     if (placement() != ptPlaceTiled) {
-        const cmnRect area = page.printableArea(ticket);
-        const cmnRect clip{area.x0 - target.x0, area.y0 - target.y0, area.x1 - target.x0,
-                           area.y1 - target.y0};
+        const cmnRect printable = page.printableArea(ticket);
+        const cmnRect clip{printable.x0 - target.x0, printable.y0 - target.y0,
+                           printable.x1 - target.x0, printable.y1 - target.y0};
         const cmnRef<xamlCanvas> canvas =
             xamlFactory::makeCanvas({1, 0, 0, 1, target.x0, target.y0},
                                     configuration.wmZoomClipEnabled() ? &clip : nullptr);
@@ -173,6 +174,5 @@ void ptPageWatermarkText::draw(xpsPage& page, ptTicket* ticket) const {
     const cmnRef<xamlVisualBrush> brush =
         xamlFactory::makeVisualBrush({0, 0, size.x, size.y}, target, xamlTilePlain);
     brush->visual = cmnRef<xamlElement>(tile);
-    const cmnVec2 media = page.mediaSize(ticket, true);
     insert(page, xamlFactory::makeRectPathWithBrushes({0, 0, media.x, media.y}, brush, nullptr, 0));
 }

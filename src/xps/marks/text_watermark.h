@@ -49,7 +49,7 @@ class ptPageWatermarkText final : public ptPageWatermark {
         Italic,
     };
     static const ptOptions& options();
-    void draw(xpsPage& page, ptTicket* ticket) const override;
+    void draw(xpsPage& page, ptTicket* ticket, const cmnRect& area) const override;
 
     bool isOn(Parameter which) const noexcept { return parameter(which).integer() != 0; }
     float rotation() const noexcept;

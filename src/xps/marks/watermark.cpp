@@ -4,10 +4,7 @@
 
 #include "markup/elements/fixed_page.h"
 #include "package/package.h"
-#include "ticket/settings/page_image.h"
-#include "ticket/settings/sheet.h"
 #include "tree/vector.h"
-#include "xps/layout/stage.h"
 #include "xps/marks/image_watermark.h"
 #include "xps/marks/text_watermark.h"
 #include "xps/page.h"
@@ -46,24 +43,6 @@ constexpr struct {
                {End, Middle},    {End, End},     {Middle, End},   {Begin, End},
                {Begin, Middle},  {Begin, Begin}, {Middle, Middle}};
 static_assert(std::size(anchors) == std::size(placementNames));
-
-// Whether the page comes onto the sheet as it is read. Of a landscape page only the device settles
-// which way round it lies, and so of the backs of sheets.
-bool isUpright(const xpsPage& page, const ptTicket* ticket) {
-    return page.orientation(ticket) == ptPortrait && !(ticket && ticket->duplexGet()) &&
-           !xpsSelected<ptPageRotate180>(ticket) && !xpsSelected<ptPageMirrorImage>(ticket);
-}
-
-// The edges of any other page are those of what is printable whichever way it is turned. A fitted
-// page is moved into the device's area.
-cmnRect anchorArea(const xpsPage& page, ptTicket* ticket) {
-    const cmnRect area = page.printableArea(ticket);
-    if (isUpright(page, ticket) || page.has(xpsPageFitted))
-        return area;
-    const cmnVec2 media = page.mediaSize(ticket, true);
-    return cmnRectIntersectTo(
-        area, {media.x - area.x1, media.y - area.y1, media.x - area.x0, media.y - area.y0});
-}
 
 }  // namespace
 
@@ -108,9 +87,9 @@ bool ptPageWatermark::selects(uint32_t number) const noexcept {
     return usage_.code == ptAllPages || (usage_.code == ptFirstPageOnly ? number == 1 : number > 1);
 }
 
-void ptPageWatermark::apply(xpsPage& page, ptTicket* ticket) const {
+void ptPageWatermark::apply(xpsPage& page, ptTicket* ticket, const cmnRect& area) const {
     const cmnMeter meter(page.root()->allowance);
-    draw(page, ticket);
+    draw(page, ticket, area);
 }
 
 float ptPageWatermark::opacityOf(int32_t transparency) noexcept {
@@ -127,13 +106,13 @@ cmnVec2 ptPageWatermark::origin() const noexcept {
             units(placement_.parameter(OffsetHeight), parameter(OriginHeight))};
 }
 
-cmnRect ptPageWatermark::place(const xpsPage& page, ptTicket* ticket, const cmnVec2& size) const {
+cmnRect ptPageWatermark::place(const cmnVec2& media, const cmnRect& area,
+                               const cmnVec2& size) const {
     const auto along = [](Anchor anchor, float begin, float end, float whole, float length) {
         const float positions[] = {begin, end - length, (whole - length) / 2, 0};
         return positions[anchor];
     };
-    const cmnVec2 media = page.mediaSize(ticket, true), moved = origin();
-    const cmnRect area = anchorArea(page, ticket);
+    const cmnVec2 moved = origin();
     const float x = along(anchors[placement()].x, area.x0, area.x1, media.x, size.x) + moved.x;
     const float y = along(anchors[placement()].y, area.y0, area.y1, media.y, size.y) + moved.y;
     return {x, y, x + size.x, y + size.y};

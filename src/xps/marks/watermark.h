@@ -38,8 +38,9 @@ class ptPageWatermark : public ptElement {
     // Whether the usage takes in the page of that number in its document.
     bool selects(uint32_t number) const noexcept;
     // Draws on the page, for which the ticket holds; nothing when the mark has no ink or no finite
-    // size. Throws, after an event, when that is more than the page may take.
-    void apply(xpsPage& page, ptTicket* ticket) const;
+    // size. A mark at an edge lies at that of the area. Throws, after an event, when that is more
+    // than the page may take.
+    void apply(xpsPage& page, ptTicket* ticket, const cmnRect& area) const;
 
     ptNode::Owner buildNode(const xmlNamespaceTbl& names) const override;
 
@@ -58,12 +59,12 @@ class ptPageWatermark : public ptElement {
     uint32_t placement() const noexcept { return placement_.code; }  // a ptWatermarkPlacement
     // For a transparency in per cent.
     static float opacityOf(int32_t transparency) noexcept;
-    // Where content of that size lies on the page; of tiles, one of them.
-    cmnRect place(const xpsPage& page, ptTicket* ticket, const cmnVec2& size) const;
+    // Where content of that size lies on a page of the size `media`; of tiles, one of them.
+    cmnRect place(const cmnVec2& media, const cmnRect& area, const cmnVec2& size) const;
     void insert(xpsPage& page, cmnRef<xamlElement> mark) const;
 
   private:
-    virtual void draw(xpsPage& page, ptTicket* ticket) const = 0;
+    virtual void draw(xpsPage& page, ptTicket* ticket, const cmnRect& area) const = 0;
     cmnVec2 origin() const noexcept;
 
     ptChoice layering_;
