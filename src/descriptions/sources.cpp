@@ -46,11 +46,11 @@ cmnString cfgSources::locateFile(std::u16string_view name) const {
 }
 
 cfgSources::File cfgSources::open(std::u16string_view path) {
-    Mapped& file = files_.emplace_back();
+    Opened& file = files_.emplace_back();
     file.path = path;
-    if (file.map.open(path) != ERROR_SUCCESS)
+    if (file.content.open(path) != ERROR_SUCCESS)
         throw cmnException("cfgSources::open", "Open failed; nm: %ls", path);
-    return {file.path, {reinterpret_cast<const char*>(file.map.data()), file.map.size()}};
+    return {file.path, {reinterpret_cast<const char*>(file.content.data()), file.content.size()}};
 }
 
 cfgSources::File cfgSources::include(std::u16string_view path, size_t depth) {

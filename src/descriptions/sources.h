@@ -27,7 +27,7 @@ class cfgSources {
     // from systems that don't tell letter cases apart, so a file's name may differ in them.
     cmnString locateFile(std::u16string_view name) const;
 
-    // The description itself, which may have any size.
+    // The description itself, which may be longer than what it includes.
     File open(std::u16string_view path);
     // A file that it includes; `depth` files are open around it.
     File include(std::u16string_view path, size_t depth);
@@ -37,12 +37,12 @@ class cfgSources {
     void spend(uint64_t bytes);
 
   private:
-    struct Mapped {
+    struct Opened {
         cmnString path;
-        platformFileMap map;
+        platformFileContent content;
     };
     cfgVector<cmnString> folders_;
-    cfgList<Mapped> files_;
+    cfgList<Opened> files_;
     uint32_t includes_ = 0;
     uint64_t spent_ = 0;
 };

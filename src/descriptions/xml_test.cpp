@@ -266,7 +266,7 @@ TEST_CASE("Device fonts, substitutions and metrics") {
               "</DeviceFontMetric><DeviceFontMetric OperatingSystem='WINDOWS-NT-4'>\n"
               "  SGVs\n  b<x/>G8g d29y<y/>\n  bGQ=\n</DeviceFontMetric>"
               "</DeviceFontMetrics>"));
-    platformFileMap file;
+    platformFileContent file;
     REQUIRE(file.open(metrics.deviceFontMetricsFile()) == ERROR_SUCCESS);
     CHECK(std::string(reinterpret_cast<const char*>(file.data()), file.size()) == "Hello world");
 }

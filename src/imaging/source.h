@@ -16,5 +16,5 @@ class imxSourceData {
 
   private:
     std::span<const uint8_t> bytes_;
-    platformFileMap file_;
+    platformFileContent file_;
 };

@@ -21,6 +21,7 @@ inline constexpr platformError ERROR_INVALID_NAME = 123;
 inline constexpr platformError ERROR_MOD_NOT_FOUND = 126;
 inline constexpr platformError ERROR_PROC_NOT_FOUND = 127;
 inline constexpr platformError ERROR_NEGATIVE_SEEK = 131;
+inline constexpr platformError ERROR_FILE_TOO_LARGE = 223;
 inline constexpr platformError ERROR_MORE_DATA = 234;
 inline constexpr platformError ERROR_RESOURCE_NAME_NOT_FOUND = 1814;
 

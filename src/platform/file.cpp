@@ -11,7 +11,6 @@
 #include <fcntl.h>
 #include <fnmatch.h>
 #include <sys/file.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -150,38 +149,22 @@ platformError platformFile::close() {
     return ::close(std::exchange(descriptor_, -1)) == 0 ? ERROR_SUCCESS : platformErrorOf(errno);
 }
 
-platformError platformFileMap::open(std::u16string_view path) {
+platformError platformFileContent::open(std::u16string_view path) {
     close();
-    const std::string native = platformNativePath(path);
-    if (native.empty())
-        return ERROR_INVALID_NAME;
-    const int descriptor = ::open(native.c_str(), openFlags(IMX_FILE_READ | IMX_FILE_REGULAR));
-    if (descriptor < 0)
-        return platformErrorOf(errno);
-    platformError error = ERROR_SUCCESS;
-    struct stat status;
-    if (fstat(descriptor, &status) != 0) {
-        error = platformErrorOf(errno);
-    } else if (!S_ISREG(status.st_mode)) {
-        error = ERROR_ACCESS_DENIED;
-    } else if (status.st_size > 0) {
-        void* view = mmap(nullptr, size_t(status.st_size), PROT_READ, MAP_PRIVATE, descriptor, 0);
-        if (view == MAP_FAILED) {
-            error = platformErrorOf(errno);
-        } else {
-            data_ = static_cast<const uint8_t*>(view);
-            size_ = size_t(status.st_size);
-        }
-    }
-    ::close(descriptor);
+    platformFile file;
+    uint64_t size = 0;
+    platformError error = ImxFileOpen(path, IMX_FILE_READ | IMX_FILE_REGULAR, file);
+    if (error == ERROR_SUCCESS)
+        error = file.size(size);
+    if (error == ERROR_SUCCESS && size > mostBytes)
+        error = ERROR_FILE_TOO_LARGE;
+    if (error != ERROR_SUCCESS)
+        return error;
+    bytes_.resize(size);
+    size_t got = 0;
+    error = file.read(bytes_.data(), size, got);
+    bytes_.resize(error == ERROR_SUCCESS ? got : 0);
     return error;
-}
-
-void platformFileMap::close() {
-    if (data_)
-        munmap(const_cast<uint8_t*>(data_), size_);
-    data_ = nullptr;
-    size_ = 0;
 }
 
 bool platformFileExists(std::u16string_view path) {

@@ -60,23 +60,20 @@ class platformFile {
 // is closed. Sharing between openers is not restricted.
 platformError ImxFileOpen(std::u16string_view path, uint32_t mode, platformFile& file);
 
-// A whole file as read-only memory, valid until close or destruction.
-class platformFileMap {
+// A regular file's whole content, as it was when it was read. Others may write to the file.
+class platformFileContent {
   public:
-    platformFileMap() = default;
-    platformFileMap(const platformFileMap&) = delete;
-    platformFileMap& operator=(const platformFileMap&) = delete;
-    ~platformFileMap() { close(); }
+    static constexpr uint64_t mostBytes = 256 << 20;
 
+    // ERROR_FILE_TOO_LARGE beyond mostBytes; throws std::bad_alloc without memory. After a failure
+    // there is no content.
     platformError open(std::u16string_view path);
-    void close();
-    // Null for an empty file.
-    const uint8_t* data() const { return data_; }
-    size_t size() const { return size_; }
+    void close() { bytes_ = {}; }
+    const uint8_t* data() const { return bytes_.data(); }
+    size_t size() const { return bytes_.size(); }
 
   private:
-    const uint8_t* data_ = nullptr;
-    size_t size_ = 0;
+    std::vector<uint8_t> bytes_;
 };
 
 // True for anything that exists under the path, folders included.

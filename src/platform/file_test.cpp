@@ -81,7 +81,7 @@ TEST_CASE("Devices and pipes are refused where only files will do") {
     platformFile file;
     for (const std::u16string& path : {pipe, std::u16string(u"/dev/zero")})
         CHECK(ImxFileOpen(path, IMX_FILE_READ | IMX_FILE_REGULAR, file) == ERROR_ACCESS_DENIED);
-    CHECK(platformFileMap().open(pipe) == ERROR_ACCESS_DENIED);
+    CHECK(platformFileContent().open(pipe) == ERROR_ACCESS_DENIED);
     CHECK(ImxFileOpen(u"/dev/zero", IMX_FILE_READ, file) == ERROR_SUCCESS);
     platformFileDelete(pipe);
 }
@@ -105,14 +105,18 @@ TEST_CASE("Reads, writes and positions") {
     CHECK(std::string(text, count) == "23456");
     CHECK(file.seek(-1, platformSeek::begin, place) == ERROR_NEGATIVE_SEEK);
 
-    platformFileMap map;
-    REQUIRE(map.open(path) == ERROR_SUCCESS);
-    CHECK(map.size() == 7);
-    CHECK(memcmp(map.data(), "0123456", 7) == 0);
+    platformFileContent content;
+    REQUIRE(content.open(path) == ERROR_SUCCESS);
+    writeFile(path, "");  // as when someone writes the file anew
+    CHECK(content.size() == 7);
+    CHECK(memcmp(content.data(), "0123456", 7) == 0);
+    CHECK(file.seek(platformFileContent::mostBytes, platformSeek::begin, place) == ERROR_SUCCESS);
+    CHECK(file.write("x", 1, count) == ERROR_SUCCESS);
+    CHECK(content.open(path) == ERROR_FILE_TOO_LARGE);
     CHECK(file.close() == ERROR_SUCCESS);
     platformFileDelete(path);
-    CHECK(map.open(path) == ERROR_FILE_NOT_FOUND);
-    CHECK(map.size() == 0);
+    CHECK(content.open(path) == ERROR_FILE_NOT_FOUND);
+    CHECK(content.size() == 0);
 }
 
 TEST_CASE("A temporary file is gone with its handle, folders are no files") {

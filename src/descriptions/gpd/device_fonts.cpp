@@ -130,7 +130,7 @@ class FontSource {
 
     const cfgSources& sources_;
     const cfgText* name_ = nullptr;
-    platformFileMap file_;
+    platformFileContent file_;
     std::optional<gpdResourceLibrary> library_;
 };
 
