@@ -195,8 +195,11 @@ opcZipWriter::opcZipWriter(cmnStream* stream, const opcOptions& options)
 }
 
 opcZipWriter::~opcZipWriter() {
-    if (!finished_)
+    try {
         finish();
+    } catch (const std::exception&) {
+        // No directory. Whoever must know has called finish().
+    }
 }
 
 bool opcZipWriter::put(const void* data, size_t n) {

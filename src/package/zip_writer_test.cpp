@@ -102,4 +102,11 @@ TEST_CASE("what cannot be written is refused") {
             CHECK(!writer.finish());
         }
     }
+    SUBCASE("an archive that goes unfinished throws nothing") {
+        struct Starved : cmnStreamMemGrow {
+            bool write(const void*, uint32_t, uint32_t*) override { throw std::bad_alloc(); }
+        };
+        const auto target = cmnMake<Starved>();
+        const opcZipWriter writer(target.get(), {});
+    }
 }

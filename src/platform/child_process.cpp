@@ -21,12 +21,18 @@ constexpr std::chrono::seconds longestStep{60};
 constexpr int longestWait = 50;  // milliseconds without asking whether the step is still wanted
 
 // The child's life: a byte comes in for each step, its answer goes out. It ends when the parent
-// does. Whatever this process had open and whoever handled its signals is none of its business.
+// does. Whatever this process had open and whoever handled its signals is none of its business: it
+// begins with all signals blocked, and is to hear its own faults only.
 [[noreturn]] void serve(int socket, platformChildProcess::Step step, void* context) {
     dup2(socket, 0);
     close_range(1, ~0U, 0);
-    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTERM})
+    sigset_t faults;
+    sigemptyset(&faults);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
         std::signal(signal, SIG_DFL);
+        sigaddset(&faults, signal);
+    }
+    sigprocmask(SIG_UNBLOCK, &faults, nullptr);
     const rlimit none{};
     setrlimit(RLIMIT_CORE, &none);
     // What one step frees the next needs again.
@@ -58,10 +64,14 @@ platformError platformChildProcess::start(Step step, void* context) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets))
         return platformErrorOf(errno);
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
     process_ = fork();
     if (process_ == 0)
         serve(sockets[1], step, context);
     const platformError error = process_ < 0 ? platformErrorOf(errno) : ERROR_SUCCESS;
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
     if (process_ > 0)
         handle_ = static_cast<int>(syscall(SYS_pidfd_open, process_, 0));
     close(sockets[1]);

@@ -3,6 +3,8 @@
 #include <doctest/doctest.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <csignal>
 #include <cstdlib>
 
 namespace {
@@ -34,6 +36,21 @@ TEST_CASE("A child keeps its memory from step to step, and takes nobody along wh
     CHECK(count.steps == 0);
     CHECK(child.run() < 0);
     CHECK(child.run() < 0);
+}
+
+TEST_CASE("No signal that this process handles disturbs a child") {
+    static std::atomic<int> heard = 0;
+    const auto former = std::signal(SIGUSR1, [](int) { ++heard; });
+    platformChildProcess child;
+    const auto step = [](void*) -> int32_t {
+        raise(SIGUSR1);
+        return heard;
+    };
+    REQUIRE(child.start(step, nullptr) == ERROR_SUCCESS);
+    CHECK(child.run() == 0);
+    raise(SIGUSR1);
+    CHECK(heard == 1);  // this process still does
+    std::signal(SIGUSR1, former);
 }
 
 TEST_CASE("Nobody waits for a child whose step is no longer wanted") {
