@@ -40,8 +40,9 @@ void pntBitmapFeral::alloc() {
         capacity_ = size;
     }
     if (!buffer_) {
-        cmnErrorLog::Add(7, 5, cmnRecordAndThrow, "pntBitmapFeral::alloc",
-                         "could not allocate %u bytes", size);
+        cmnErrorLog::Add(7, 5, cmnRecord, "pntBitmapFeral::alloc", "could not allocate %u bytes",
+                         size);
+        throw std::bad_alloc();
     }
     layoutPlanes(buffer_.get());
 }

@@ -66,9 +66,11 @@ void pntMemBlk::place() {
 
 void pntMemBlk::allocateNotify() {
     data_ = static_cast<uint8_t*>(ImxMemAlloc(std::max<uint64_t>(size_, 1)));
-    if (!data_)
-        cmnErrorLog::Add(4, 5, cmnRecordAndThrow, "pntMemBlk::allocateNotify",
+    if (!data_) {
+        cmnErrorLog::Add(4, 5, cmnRecord, "pntMemBlk::allocateNotify",
                          "Unable to allocate memory for data block");
+        throw std::bad_alloc();
+    }
 }
 
 void pntMemBlk::freeData() {

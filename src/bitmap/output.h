@@ -29,7 +29,7 @@ enum pntOutStatus : uint32_t {
     pntOutBadPrinter = 8,
     pntOutColorSystem = 9,
     pntOutUnsupported = 10,
-    pntOutConversion = 13,
+    pntOutConversion = 13,  // the profiles of the colours allow none
     pntOutIncompatible = 15,
     pntOutCancelled = 16,
     pntOutRedrive = 17,  // the device asks for the document or job to be driven again

@@ -101,7 +101,7 @@ bool Job::pass(cmnStream& input, bool isErrorPage) {
     try {
         good = process(input, isErrorPage);
     } catch (const std::exception& failure) {
-        cmnCaught("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, 6);
     }
     if (!good)
         explain(6, "Source package could not be processed");
@@ -151,7 +151,7 @@ bool XpsProcess(cmnStream* input, cmnStream* output, uint32_t jobId, cfgBase* co
         configuration->setXpsProcessFlag(1);
         return Job(*output, jobId, *configuration, *progress, log).run(*input);
     } catch (const std::exception& failure) {
-        cmnCaught("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, 6);
         return false;
     }
 } catch (const std::exception&) {
@@ -178,7 +178,7 @@ bool XpsTestProcess(cmnStream* input, cmnStream* output, uint32_t jobId,
                      target->error());
         return false;
     } catch (const std::exception& failure) {
-        cmnCaught("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, 6);
         return false;
     }
 } catch (const std::exception&) {

@@ -242,7 +242,7 @@ HRESULT xpsFilter::run() {
                          "The data is no XPS document");
         }
     } catch (const std::exception& failure) {
-        cmnCaught("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, 6);
     }
     if (progress_.cancelled() && printer_)
         printer_->jobCancelled();

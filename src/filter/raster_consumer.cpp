@@ -31,7 +31,7 @@ bool answer(Event&& event) {
         event();
         return true;
     } catch (const std::exception& failure) {
-        return cmnCaught("XpsProcess", failure, 6);
+        return cmnReport("XpsProcess", failure, 6);
     }
 }
 

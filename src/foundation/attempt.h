@@ -1,11 +1,17 @@
 // Where exceptions end and results begin: every false result has its event.
+//
+// A false result may make a caller fall back on something else. That covers what is wrong with the
+// document, and nothing else. What the process itself lacks, be it memory or descriptors, is a
+// std::bad_alloc and goes on up to the job, as do a cancel and the end of a page's allowance.
 #pragma once
 
 #include <cstdint>
 #include <exception>
+#include <new>
 #include <string_view>
 
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 
 // Records an event and answers false.
 template <class... Args>
@@ -15,10 +21,10 @@ bool cmnFail(uint32_t category, uint32_t code, const char* location, std::string
     return false;
 }
 
-// For an exception that goes no further; answers false. One of the system's own has as a rule been
-// recorded where it was thrown, and becomes an event only while the log names no cause. Any other
-// always does, in the given category.
-inline bool cmnCaught(const char* location, const std::exception& failure,
+// For an exception that ends a job, or the event of one; answers false. One of the system's own has
+// as a rule been recorded where it was thrown, and becomes an event only while the log names no
+// cause. Any other always does, in the given category.
+inline bool cmnReport(const char* location, const std::exception& failure,
                       uint32_t category = 0) noexcept {
     cmnErrorLog* const log = cmnErrorLog::active();
     const auto* own = dynamic_cast<const cmnException*>(&failure);
@@ -29,12 +35,25 @@ inline bool cmnCaught(const char* location, const std::exception& failure,
     return false;
 }
 
+// In a handler anywhere below: throws on what is no fault of the document.
+inline void cmnPassOn(const std::exception& failure) {
+    if (dynamic_cast<const std::bad_alloc*>(&failure))
+        throw;
+    cmnMeter::charge(0);
+}
+
+// The same for one that goes no further; any other becomes an event as above, and false.
+inline bool cmnCaught(const char* location, const std::exception& failure, uint32_t category = 0) {
+    cmnPassOn(failure);
+    return cmnReport(location, failure, category);
+}
+
 // Runs a step and answers what it answers; whatever it throws is caught as above.
 template <class Step>
-bool cmnAttempt(const char* location, Step&& step) {
+bool cmnAttempt(const char* location, Step&& step, uint32_t category = 0) {
     try {
         return step();
     } catch (const std::exception& failure) {
-        return cmnCaught(location, failure);
+        return cmnCaught(location, failure, category);
     }
 }

@@ -86,7 +86,7 @@ void cmnSet::grow(uint32_t n) {
         grown = static_cast<uint32_t*>(
             ImxMemRealloc(capacity_ > 32 ? array_ : nullptr, size_t{count} * 4));
     if (!grown)
-        throw cmnException("cmnSet::grow", "Unable to reallocate set bitmap; sz: %u", count);
+        throw std::bad_alloc();
     if (capacity_ == 32)
         grown[0] = word_;
     std::memset(grown + before, 0, size_t{count - before} * 4);

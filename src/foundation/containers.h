@@ -18,7 +18,7 @@ class cmnBuffer {
     explicit cmnBuffer(uint32_t n) : data(cmnAllocArray<T>(n ? n : 1)), cursor(data), capacity(n) {
         static_assert(std::is_trivially_copyable_v<T>);
         if (!data)
-            throw cmnException("cmnBuffer::cmnBuffer", "cmnBuffer ctor: allocation failure");
+            throw std::bad_alloc();
     }
     ~cmnBuffer() { ImxMemFree(data); }
     cmnBuffer(const cmnBuffer&) = delete;
@@ -104,12 +104,12 @@ struct cmnHashDefault {
 template <class T, class K, class Rule = cmnHashDefault>
 class cmnHash {
   public:
-    // `buckets` is a power of two. Throws from `location`, a string literal, without memory.
-    explicit cmnHash(uint32_t buckets, const char* location = "cmnHash::cmnHash")
+    // `buckets` is a power of two. Throws without memory.
+    explicit cmnHash(uint32_t buckets)
         : buckets_(static_cast<Node**>(ImxMemCalloc(size_t{buckets} * sizeof(Node*)))),
           bucketCount_(buckets) {
         if (!buckets_)
-            throw cmnException(location, "Could not allocate buckets; cnt: %u", buckets);
+            throw std::bad_alloc();
     }
     ~cmnHash() { clear(); }
     cmnHash(const cmnHash&) = delete;

@@ -67,7 +67,7 @@ TEST_CASE("A set keeps its bits when it grows") {
     CHECK_FALSE(set.test(10));
     copy = cmnSet();
     CHECK_FALSE(copy.test(99));
-    CHECK_THROWS_AS(set.set(UINT32_MAX - 1), cmnException);
+    CHECK_THROWS_AS(set.set(UINT32_MAX - 1), std::bad_alloc);
 }
 
 TEST_CASE("A buffer keeps its cursor when it grows") {

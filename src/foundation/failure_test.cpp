@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <stdexcept>
 #include <string>
 
 #include "foundation/attempt.h"
@@ -54,8 +55,12 @@ TEST_CASE("an attempt that fails leaves its cause, and leaves it once") {
     const auto unrecorded = []() -> bool { throw cmnException("inner", "Reason %d", 1); };
     CHECK(!cmnAttempt("outer", unrecorded));
     CHECK(!cmnAttempt("outer", unrecorded));
-    CHECK(!cmnAttempt("outer", []() -> bool { throw std::bad_alloc(); }));
+    CHECK(!cmnAttempt("outer", []() -> bool { throw std::length_error("long"); }));
     REQUIRE(log.count() == 2);
     CHECK(std::string_view(log[0].text.get()) == "Reason 1");
     CHECK(std::string_view(log[1].text.get()).starts_with("Exception - "));
+}
+
+TEST_CASE("no attempt answers for a lack of memory") {
+    CHECK_THROWS_AS(cmnAttempt("outer", []() -> bool { throw std::bad_alloc(); }), std::bad_alloc);
 }

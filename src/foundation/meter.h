@@ -71,6 +71,11 @@ class cmnMeter {
     // Memory alone.
     static void hold(uint64_t bytes);
     static void giveBack(uint64_t bytes) noexcept;
+    // Throws where hold() would, for memory that is budgeted elsewhere.
+    static void require(uint64_t bytes) {
+        hold(bytes);
+        giveBack(bytes);
+    }
     // Memory that a later step is going to take. It counts until this meter ends.
     static void promise(uint64_t bytes);
     static uint64_t memoryLeft() noexcept;
@@ -130,4 +135,11 @@ constexpr cmnWork mixedPixel{2};      // painted through a bitmap of opacities
 constexpr cmnWork tile{60};           // placed
 constexpr cmnWork image{5000};        // asked for, however small
 constexpr cmnWork imagePixel{4};      // resampled
+// Images decoded, by the bytes of their pixels.
+constexpr cmnWork jpegByte{1};
+constexpr cmnWork jpegBlock{30};  // of 64 coefficients, in each of several scans
+constexpr cmnWork jpegXrByte{8};
+constexpr cmnWork pngByte{2};
+constexpr cmnWork tiffByte{5};          // compressed
+constexpr cmnWork tiffPlainByte{1, 8};  // as it is
 }  // namespace cmnCost

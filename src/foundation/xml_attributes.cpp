@@ -2,16 +2,11 @@
 
 #include <cstring>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/xml_reader.h"
 
 xmlAttributes::xmlAttributes(uint32_t room) {
-    try {
-        entries_.reserve(room);
-    } catch (const std::exception&) {
-        cmnErrorLog::Add(11, 6, cmnRecordAndThrow, "xmlAttributes::xmlAttributes",
-                         "Failed to allocate attribute array; cnt: %u", room);
-    }
+    entries_.reserve(room);
 }
 
 xmlAttributes::xmlAttributes(const xmlAttributes& other) : xmlAttributes(other.count()) {
@@ -23,10 +18,8 @@ xmlAttributes::xmlAttributes(const xmlAttributes& other) : xmlAttributes(other.c
 // An own copy of the text, with a NUL behind it.
 std::u16string_view xmlAttributes::keep(std::u16string_view text) {
     cmnBlock<char16_t[]> copy(cmnAllocArray<char16_t>(text.size() + 1));
-    if (!copy) {
-        cmnErrorLog::Add(11, 6, cmnRecordAndThrow, "xmlAttributes::add",
-                         "Failed to duplicate value");
-    }
+    if (!copy)
+        throw std::bad_alloc();
     if (!text.empty())
         std::memcpy(copy.get(), text.data(), text.size() * sizeof(char16_t));
     copy[text.size()] = 0;
@@ -36,14 +29,7 @@ std::u16string_view xmlAttributes::keep(std::u16string_view text) {
 
 const xmlAttribute_t& xmlAttributes::add(std::u16string_view name, const xmlNamespace* ns,
                                          std::u16string_view value, bool copyValue) {
-    try {
-        return entries_.emplace_back(xmlAttribute_t{{name, ns}, copyValue ? keep(value) : value});
-    } catch (const std::bad_alloc&) {
-        cmnErrorLog::Add(11, 6, cmnRecordAndThrow, "xmlAttributes::add",
-                         "Failed to grow attributes array to accomodate addition; max: %u",
-                         static_cast<uint32_t>(entries_.capacity()));
-        throw;
-    }
+    return entries_.emplace_back(xmlAttribute_t{{name, ns}, copyValue ? keep(value) : value});
 }
 
 const xmlAttribute_t* xmlAttributes::find(std::u16string_view local,
@@ -91,7 +77,8 @@ bool parseAll(const xmlAttributeRow* rows, uint32_t count, const xmlReader& read
                 rows[i].store(reader, attribute.value, destination, context);
         } catch (const cmnException&) {  // has recorded its own event
             return false;
-        } catch (const std::exception&) {
+        } catch (const std::exception& failure) {
+            cmnPassOn(failure);
             record("%ls[%u]: Attribute parse failed; nm: %ls", reader, xmlExcerpt(attribute.text));
             return false;
         }
@@ -113,7 +100,7 @@ bool parseAll(const xmlAttributeRow* rows, uint32_t count, const xmlReader& read
 }  // namespace
 
 bool xmlAttributesDef_t::parse(const xmlReader& reader, const xmlAttributes& attributes,
-                               void* record, uint32_t* seen, void* context) const noexcept {
+                               void* record, uint32_t* seen, void* context) const {
     uint32_t own = 0;
     bool result = false;
     try {

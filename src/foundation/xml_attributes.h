@@ -107,7 +107,7 @@ class xmlAttributesDef_t {
     // one is missing: then seen gets the missing bits, else those of the attributes seen. Never
     // throws.
     bool parse(const xmlReader& reader, const xmlAttributes& attributes, void* record,
-               uint32_t* seen = nullptr, void* context = nullptr) const noexcept;
+               uint32_t* seen = nullptr, void* context = nullptr) const;
 
   private:
     const xmlAttributeRow* rows_;

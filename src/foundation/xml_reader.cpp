@@ -123,9 +123,8 @@ xmlReader::xmlReader(std::u16string_view name, cmnStream* source, xmlNamespaceTb
                      uint32_t flags)
     : flags_(flags), name_(name), namespaces_(table), capacity_(8192) {
     buffer_.reset(cmnAllocArray<char16_t>(capacity_ + 1));
-    if (!buffer_) {
-        throw cmnException("xmlReader::xmlReader", "Failed to allocate parse buffer");
-    }
+    if (!buffer_)
+        throw std::bad_alloc();
     uint32_t encoding;
     if (!cmnEncodingDetect(source, &encoding)) {
         cmnErrorLog::Add(catDocument, codeFormat, cmnRecordAndThrow, "xmlReader::xmlReader",
@@ -577,8 +576,6 @@ bool xmlReader::parseElement(char16_t* begin, char16_t* end) {
         return resolveNames(name.local);
     } catch (const cmnException&) {  // has recorded its own event
         return false;
-    } catch (const std::exception& e) {
-        return fail(codeInternal, location, "%ls[%u]: Exception - %s", e.what());
     }
 }
 

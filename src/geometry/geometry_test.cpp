@@ -102,6 +102,6 @@ TEST_CASE("copies own their transform, clones look shared ones up") {
 TEST_CASE("running out of memory is an event and ends the page") {
     cmnErrorLog log;
     log.activate();
-    CHECK_THROWS_AS(xamlWithMemory("here", [] { throw std::bad_alloc(); }), cmnException);
+    CHECK_THROWS_AS(xamlWithMemory("here", [] { throw std::bad_alloc(); }), std::bad_alloc);
     CHECK(log.count() == 1);
 }

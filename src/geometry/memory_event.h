@@ -4,13 +4,13 @@
 
 #include "foundation/failure.h"
 
-// Runs the work. When memory runs out, an event says so and a cmnException ends the page.
+// Runs the work. When memory runs out, an event says so on its way up.
 template <class Work>
 decltype(auto) xamlWithMemory(const char* location, Work&& work) {
     try {
         return work();
     } catch (const std::bad_alloc&) {
-        cmnErrorLog::Add(4, 5, cmnRecordAndThrow, location, "Out of memory for a geometry");
+        cmnErrorLog::Add(4, 5, cmnRecord, location, "Out of memory for a geometry");
         throw;
     }
 }

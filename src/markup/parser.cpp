@@ -8,6 +8,7 @@
 
 #include <array>
 
+#include "foundation/attempt.h"
 #include "foundation/xml_reader.h"
 #include "geometry/path_data.h"
 #include "markup/brushes/image.h"
@@ -259,7 +260,7 @@ class Parser final : public xmlConsumer {
           headerOnly_(headerOnly) {}
 
     // The root, or null after an event.
-    cmnRef<xamlNode> parse(const char* missingRoot, const char* location) noexcept;
+    cmnRef<xamlNode> parse(const char* missingRoot, const char* location);
 
     uint32_t beginElement(const xmlName_t& name, xmlDeclarations declarations,
                           const xmlAttributes& attributes, void* context) override;
@@ -306,7 +307,7 @@ class Parser final : public xmlConsumer {
     xamlGradientStops stops_;
 };
 
-cmnRef<xamlNode> Parser::parse(const char* missingRoot, const char* location) noexcept try {
+cmnRef<xamlNode> Parser::parse(const char* missingRoot, const char* location) try {
     opcMarkup filter(walker_.part, {xmlNsXml, xmlNsXps, xmlNsResourceKey, xmlNsCompatibility},
                      *this, nullptr);
     if (walker_.reader.parse(filter) == xmlParseFailed)
@@ -314,7 +315,8 @@ cmnRef<xamlNode> Parser::parse(const char* missingRoot, const char* location) no
     if (!root_)
         cmnErrorLog::Add(2, 1, cmnRecord, location, missingRoot, walker_.part.name());
     return std::move(root_);
-} catch (const std::exception&) {
+} catch (const std::exception& failure) {
+    cmnCaught(location, failure, 2);
     return nullptr;
 }
 
@@ -345,8 +347,6 @@ uint32_t Parser::beginElement(const xmlName_t& name, xmlDeclarations,
     return beginContent(state, attributes);
 } catch (const cmnException&) {
     return xmlFail;  // with its event
-} catch (const std::exception&) {
-    return refuseStart("%ls[%u]: Parse exception");
 }
 
 uint32_t Parser::beginRoot(const xmlName_t& name, const xmlAttributes& attributes) {
@@ -482,8 +482,6 @@ uint32_t Parser::endElement(const xmlName_t& name, void*) try {
     return end(frame);
 } catch (const cmnException&) {
     return xmlFail;
-} catch (const std::exception&) {
-    return refuseEnd("%ls[%u]: Parse exception");
 }
 
 uint32_t Parser::end(Frame& frame) {

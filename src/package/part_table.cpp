@@ -58,8 +58,7 @@ opcPartOwner<opcPart> opcPartFactory::createStream(const char16_t*, cmnStream*, 
 }
 
 opcPartTable::opcPartTable(opcPartFactory& factory, uint32_t buckets)
-    : factory_(factory),
-      parts_(buckets, "cmnHash<class opcPartManaged,unsigned short *>::cmnHash") {}
+    : factory_(factory), parts_(buckets) {}
 
 opcPartTable::~opcPartTable() {
     purgePackage(nullptr);

@@ -56,7 +56,7 @@ opcZip::opcZip(cmnStream* stream, const opcOptions& options)
     if (stream->state() & cmnStateRandomAccess) {
         openDirectory();
     } else {
-        members_ = std::make_unique<Table>(16384, "cmnHash<class opcZipMember,char *>::cmnHash");
+        members_ = std::make_unique<Table>(16384);
         arriving_.emplace(stream, static_cast<uint64_t>(std::max<int64_t>(stream->tell(), 0)));
     }
 }
@@ -69,8 +69,7 @@ void opcZip::openDirectory() {
         require(size >= static_cast<int64_t>(zipEndSize), "Archive is too short; sz: %d", size);
         const Directory directory = centralDirLocate(static_cast<uint64_t>(size));
         require(directory.offset < static_cast<uint64_t>(size), "Directory outside the archive");
-        members_ = std::make_unique<Table>(bucketsFor(directory.entries),
-                                           "cmnHash<class opcZipMember,char *>::cmnHash");
+        members_ = std::make_unique<Table>(bucketsFor(directory.entries));
         require(stream_->seek(static_cast<int64_t>(directory.offset), cmnFromBegin) ==
                     static_cast<int64_t>(directory.offset),
                 "Failed to seek to the directory");

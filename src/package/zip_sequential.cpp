@@ -205,7 +205,7 @@ bool opcZip::checkIntegrity() try {
 void opcZip::checkDirectory() {
     while (!complete_)
         walk();
-    Table directory(members_->bucketCount(), "cmnHash<class opcZipMember,char *>::cmnHash");
+    Table directory(members_->bucketCount());
     centralDirLoad(directory, *arriving_, arriving_->position());
     require(directory.count() == members_->count(),
             "Archive entry count mismatch between central directory and locals; %d vs. %d",

@@ -1,6 +1,6 @@
 #include "resource_parts/factory.h"
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "package/package.h"
 #include "resource_parts/font.h"
 #include "resource_parts/image.h"
@@ -10,16 +10,15 @@ namespace {
 
 constexpr char location[] = "xpsPartFactory::create";
 
-// Runs one making operation. What it throws has been recorded, unless it is none of ours.
+// Runs one making operation.
 template <class Make>
 opcPartOwner<opcPart> guarded(uint32_t category, Make&& make) {
     try {
         return make();
-    } catch (const cmnException&) {
-    } catch (const std::exception& e) {
-        cmnErrorLog::Add(category, 6, cmnRecord, location, "Exception - %s", e.what());
+    } catch (const std::exception& failure) {
+        cmnCaught(location, failure, category);
+        return nullptr;
     }
-    return nullptr;
 }
 
 }  // namespace

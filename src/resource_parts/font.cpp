@@ -6,7 +6,7 @@
 
 #include "config/config.h"
 #include "config/device_font.h"
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 #include "opentype/font_file.h"
 #include "package/package.h"
@@ -90,13 +90,6 @@ class PlainStream : public cmnStreamLinked {
     Key key_;
 };
 
-template <class... Args>
-bool failed(uint32_t category, uint32_t code, const char* location, const char* format,
-            const Args&... args) {
-    cmnErrorLog::Add(category, code, cmnRecord, location, format, args...);
-    return false;
-}
-
 }  // namespace
 
 xpsFont::xpsFont(const char16_t* name, uint32_t kind, opcPackage* package, cmnStream* data)
@@ -119,8 +112,8 @@ cmnRef<cmnStream> xpsFont::openStream(uint32_t mode) {
     if (kind() != opcKindObfuscatedFont)
         return stream;
     if (!stream) {
-        failed(3, 9, "xpsFontCoreObf::getStream", "Failed to get stream for part: uri: %ls",
-               name());
+        cmnFail(3, 9, "xpsFontCoreObf::getStream", "Failed to get stream for part: uri: %ls",
+                name());
         return stream;
     }
     Key key;
@@ -147,18 +140,18 @@ bool xpsFont::write(opcPackage& output) {
         return opcPartManagedShell::write(output);
     Key key;
     if (!keyOf(name(), key))
-        return failed(0, 1, location, "%ls: Invalid part name for obfuscated font", name());
+        return cmnFail(0, 1, location, "%ls: Invalid part name for obfuscated font", name());
     const cmnRef<cmnStream> source = openStream(opcOpenRead | opcOpenForward);
     if (!source)
-        return failed(3, 9, location, "Failed to open source part in archive; uri: %ls", name());
+        return cmnFail(3, 9, location, "Failed to open source part in archive; uri: %ls", name());
     const cmnRef<cmnStream> target = output.archive.partCreate(name(), false, has(opcPartCompress));
     if (!target)
-        return failed(9, 6, location, "Failed to create destination part in archive; uri: %ls",
-                      name());
+        return cmnFail(9, 6, location, "Failed to create destination part in archive; uri: %ls",
+                       name());
     const auto giveUp = [&](const char* format, const cmnStream& culprit) {
         const auto error = culprit.error();
         target->abort();
-        return failed(3, 9, location, format, name(), error);
+        return cmnFail(3, 9, location, format, name(), error);
     };
     uint8_t head[obfuscatedSize];
     if (!source->readAll(head, sizeof head))
@@ -184,30 +177,30 @@ bool xpsFont::loadNow() {
     if (!configuration || configuration->xpsProcessFlag() ||
         (!configuration->deviceFontCount() && !configuration->fontSubstitutionCount()))
         return true;
-    try {
-        const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
-        if (!stream)
-            return failed(3, 9, location, "Could not open font in archive; pName: %ls", name());
-        const cmnOtf file(name(), stream.get());
-        cmnOtf::Names names;
-        if (!file.getName(names, fullName, windows, unicode, english) || names.size() != 1)
+    return cmnAttempt(
+        location,
+        [&] {
+            const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
+            if (!stream)
+                return cmnFail(3, 9, location, "Could not open font in archive; pName: %ls",
+                               name());
+            const cmnOtf file(name(), stream.get());
+            cmnOtf::Names names;
+            if (!file.getName(names, fullName, windows, unicode, english) || names.size() != 1)
+                return true;
+            deviceFont_ = configuration->fontSubstitute(names[0]);
+            if (!deviceFont_.empty())
+                return true;
+            const cmnFaceInfo face = file.getFaceInfo();
+            cfgDevFont wanted;
+            wanted.faceName = face.family;
+            wanted.fontName = face.postScriptName;
+            wanted.characterSet = cmnString(face.encoding);
+            wanted.bold = face.bold;
+            wanted.italic = face.italic;
+            if (const cfgDevFont* found = configuration->deviceFontFind(&wanted))
+                deviceFont_ = found->deviceId;
             return true;
-        deviceFont_ = configuration->fontSubstitute(names[0]);
-        if (!deviceFont_.empty())
-            return true;
-        const cmnFaceInfo face = file.getFaceInfo();
-        cfgDevFont wanted;
-        wanted.faceName = face.family;
-        wanted.fontName = face.postScriptName;
-        wanted.characterSet = cmnString(face.encoding);
-        wanted.bold = face.bold;
-        wanted.italic = face.italic;
-        if (const cfgDevFont* found = configuration->deviceFontFind(&wanted))
-            deviceFont_ = found->deviceId;
-        return true;
-    } catch (const cmnException&) {
-        return false;
-    } catch (const std::exception& e) {
-        return failed(9, 6, location, "Exception - %s", e.what());
-    }
+        },
+        9);
 }

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 #include "package/package.h"
 
@@ -82,13 +82,8 @@ void xpsProfile::setBuiltIn(uint32_t space, uint32_t signature, uint32_t channel
 
 bool xpsProfile::_query() {
     if (!queried_) {
+        good_ = cmnAttempt("xpsProfile::_query", [this] { return readHeader(); });
         queried_ = true;
-        try {
-            good_ = readHeader();
-        } catch (const cmnException&) {
-        } catch (const std::exception& e) {
-            cmnErrorLog::Add(0, 6, cmnRecord, "xpsProfile::_query", "Exception - %s", e.what());
-        }
     }
     return good_;
 }

@@ -253,9 +253,9 @@ bool ptTicket::buildSetting(ptNode::Owner& entry, ptNode::Children& taken) try {
          xmlExcerpt(entry->name().text), e.code);
     return false;
 } catch (const std::exception& e) {
-    if (!package()->cancelled())
-        note(1, "%ls: Malformed print ticket entry; nm: %ls, err: %s", name(),
-             xmlExcerpt(entry->name().text), e.what());
+    cmnPassOn(e);
+    note(1, "%ls: Malformed print ticket entry; nm: %ls, err: %s", name(),
+         xmlExcerpt(entry->name().text), e.what());
     return false;
 }
 
@@ -391,7 +391,7 @@ bool ptTicket::replace(Args&&... args) noexcept try {
     dropUnusedParameters();
     return true;
 } catch (const std::exception& failure) {
-    return cmnCaught("ptTicket::replace", failure);
+    return cmnReport("ptTicket::replace", failure);
 }
 
 template <class Setting>
@@ -401,7 +401,7 @@ bool ptTicket::remove() noexcept try {
     dropUnusedParameters();
     return true;
 } catch (const std::exception& failure) {
-    return cmnCaught("ptTicket::remove", failure);
+    return cmnReport("ptTicket::remove", failure);
 }
 
 template <class Setting>
@@ -520,5 +520,5 @@ bool ptTicket::serialize(cmnStream* stream) const noexcept try {
                       writer.endElement(u"PrintTicket", framework);
     return writer.close() && good;
 } catch (const std::exception& failure) {
-    return cmnCaught("ptTicket::serialize", failure);
+    return cmnReport("ptTicket::serialize", failure);
 }

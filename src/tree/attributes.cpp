@@ -4,6 +4,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "foundation/attempt.h"
 #include "foundation/parse.h"
 
 // Numbers of markup are read in single precision: the integer digits and up to nine fraction digits
@@ -436,7 +437,7 @@ void xamlAttribute_t::writeRscRef(xmlAttributes& attributes, std::u16string_view
 }
 
 bool xamlAttributes_t::parse(xamlStParse& walker, const xmlAttributes& attributes, void* record,
-                             uint32_t* seen) const noexcept {
+                             uint32_t* seen) const {
     const auto event = [&](const char* format, std::u16string_view name) {
         cmnErrorLog::Add(2, 1, cmnRecord, "xamlAttributes_t::parse", format, walker.part.name(),
                          walker.line(), name);
@@ -458,7 +459,8 @@ bool xamlAttributes_t::parse(xamlStParse& walker, const xmlAttributes& attribute
         try {
             if (row.store)
                 row.store(walker.reader, attribute.value, record, &walker);
-        } catch (const std::exception&) {
+        } catch (const std::exception& failure) {
+            cmnPassOn(failure);
             return event("%ls[%u]: Attribute parse failed; nm: %ls", attribute.text);
         }
         found |= 1u << bit;

@@ -74,7 +74,7 @@ class xamlAttributes_t {
     // False, with an event, at the first attribute that is unexpected, repeated or wrong, and when
     // a required one is missing. Never throws.
     bool parse(xamlStParse& walker, const xmlAttributes& attributes, void* record,
-               uint32_t* seen = nullptr) const noexcept;
+               uint32_t* seen = nullptr) const;
 
     // The same for an element's constructor, which has nothing to add to that event: throws from
     // `location`, without a further one. Answers the attributes that were seen.

@@ -113,10 +113,13 @@ bool writePackage(cmnStream& file, xpsPackage& job, xpsDocumentSeq& source,
 bool xpsPackage::processOverlay(xpsDocumentSeq& sequence, const ptDocumentOverlay& setting) {
     cmnString path(setting.directory());
     if (const cmnRef<cmnStream> file = createFile(*configuration, setting, path)) {
-        if (cmnAttempt(location,
-                       [&] { return writePackage(*file, *this, sequence, setting.comment()); })) {
-            configuration->printerHandle()->overlayStored(path);
-            return true;
+        try {
+            if (writePackage(*file, *this, sequence, setting.comment())) {
+                configuration->printerHandle()->overlayStored(path);
+                return true;
+            }
+        } catch (const std::exception& failure) {
+            cmnReport(location, failure);
         }
         const platformImpersonation asUser(configuration->impersonationToken());
         platformFileDelete(path);

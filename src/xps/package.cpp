@@ -77,7 +77,7 @@ bool xpsPackage::process(xpsConsumer& consumer) {
         if (runJob(consumer))
             return true;
     } catch (const std::exception& failure) {
-        cmnCaught("xpsPackage::process", failure);
+        cmnReport("xpsPackage::process", failure);
     }
     consumer.reset();
     if (log && log->empty())

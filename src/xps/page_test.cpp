@@ -108,7 +108,7 @@ TEST_CASE("A cancel ends the reading of a page's markup") {
     TestPages test(source);
     const cmnRef<xpsPage> page = test.page(u"/1/1.fpage");
     test.progress.cancel();
-    CHECK(!page->xamlLoad());
+    CHECK_THROWS_AS(page->xamlLoad(), cmnException);
     CHECK(test.log.text() == "");  // the document is not at fault
 }
 

@@ -118,9 +118,14 @@ TEST_CASE("An overlay is not taken for missing when the process has no descripto
     REQUIRE(getrlimit(RLIMIT_NOFILE, &usual) == 0);
     const rlimit none{0, usual.rlim_max};
     REQUIRE(setrlimit(RLIMIT_NOFILE, &none) == 0);
-    const bool good = Loaded(entry, settings).good;
+    bool isShortage = false;
+    try {
+        const Loaded test(entry, settings);
+    } catch (const std::bad_alloc&) {
+        isShortage = true;
+    }
     REQUIRE(setrlimit(RLIMIT_NOFILE, &usual) == 0);
-    CHECK(!good);
+    CHECK(isShortage);
 }
 
 TEST_CASE("A text is measured by its font's glyphs") {
