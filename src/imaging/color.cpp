@@ -43,6 +43,14 @@ const CmmWorld& engineOf(const ImxCmmWorld& world) {
     return *static_cast<const CmmWorld*>(world.world);
 }
 
+// The engine tells reasons apart of which callers here need one: that memory has run out.
+int32_t answerOf(int32_t engineResult, int32_t failure) {
+    constexpr int32_t kNoMemory = 2;
+    return engineResult == 0           ? int32_t{IMX_ERR_SUCCESS}
+           : engineResult == kNoMemory ? int32_t{IMX_ERR_OUTOFMEMORY}
+                                       : failure;
+}
+
 // ---- Colour spaces
 
 // In the order of their IMX_CMMCOLORSPACE_ numbers.
@@ -145,8 +153,10 @@ int32_t makeWorld(ImxCmmContext* context, const Link& link, ImxCmmWorld*& result
     const auto files = [&](std::string_view name, std::vector<uint8_t>& data) {
         return readGamutFile(context->gamutFolder, name, data);
     };
-    if (CmmWorldLoad(world->engine, link.profiles, link.intents, link.flags, files) != 0)
-        return IMX_ERR_CMMWORLD;
+    if (const int32_t result =
+            answerOf(CmmWorldLoad(world->engine, link.profiles, link.intents, link.flags, files),
+                     IMX_ERR_CMMWORLD))
+        return result;
     // The counts are those that the engine reads and writes, whatever a profile's header says.
     static_cast<ImxCmmWorld&>(*world) = {
         link.sourceSpace, world->engine->inputs,
@@ -194,9 +204,8 @@ int32_t applyRows(ImxCmmWorld& world, const IMO_BITMAP& source, const IMO_BITMAP
         return IMX_ERR_CMMIMAGE;
     if (from.channels < world.sourceChannels || to.channels < world.destChannels)
         return IMX_ERR_INVALIDPARAM;
-    return CmmWorldApplyImage(world.context->engine, engineOf(world), from, to) == 0
-               ? IMX_ERR_SUCCESS
-               : IMX_ERR_CMMAPPLY;
+    return answerOf(CmmWorldApplyImage(world.context->engine, engineOf(world), from, to),
+                    IMX_ERR_CMMAPPLY);
 }
 
 uint64_t strideOf(const IMO_BITMAP& bitmap) {
@@ -241,12 +250,11 @@ int32_t applyColor(ImxCmmWorld& world, const IMO_COLOR& source, IMO_COLOR& desti
                                      source.flags & IMO_COLOR_REVERSE);
     const ChannelOffsets toOffsets(destination.channels, sampleBytes(destination),
                                    destination.flags & IMO_COLOR_REVERSE);
-    return CmmWorldApplyColorEx(world.context->engine, engineOf(world),
-                                {source.channels, fromBytes, fromOffsets.used}, source.samples,
-                                {destination.channels, toBytes, toOffsets.used},
-                                destination.samples) == 0
-               ? IMX_ERR_SUCCESS
-               : IMX_ERR_CMMAPPLY;
+    return answerOf(
+        CmmWorldApplyColorEx(world.context->engine, engineOf(world),
+                             {source.channels, fromBytes, fromOffsets.used}, source.samples,
+                             {destination.channels, toBytes, toOffsets.used}, destination.samples),
+        IMX_ERR_CMMAPPLY);
 }
 
 // The bitmap with its RGB pixels read blue first.
@@ -267,9 +275,8 @@ int32_t ImxCmmProfileSourceLoad(const ImxSource& source, CmmProfilePtr& profile)
     std::span<const uint8_t> bytes = data.bytes();
     if (source.kind == IMX_SOURCE_MEMORY && bytes.empty())
         bytes = sizedByHeader(bytes.data());
-    if (bytes.empty() || CmmProfileLoadMemory(profile, {bytes, {}}) != 0)
-        return IMX_ERR_CMMPROFILE;
-    return IMX_ERR_SUCCESS;
+    return bytes.empty() ? int32_t{IMX_ERR_CMMPROFILE}
+                         : answerOf(CmmProfileLoadMemory(profile, {bytes, {}}), IMX_ERR_CMMPROFILE);
 }
 
 CmmMeter& imxMeterOf(ImxCmmContext& context) {
@@ -382,10 +389,9 @@ int32_t ImxCmmWorldApplyColor(ImxCmmWorld* world, const uint8_t* source, uint8_t
     if (!world || !source || !destination || world->sourceChannels > 3)
         return IMX_ERR_INVALIDPARAM;
     const uint8_t color[3] = {source[2], source[1], source[0]};
-    return CmmWorldApplyColor(world->context->engine, engineOf(*world), color, world->destChannels,
-                              destination) == 0
-               ? IMX_ERR_SUCCESS
-               : IMX_ERR_CMMAPPLY;
+    return answerOf(CmmWorldApplyColor(world->context->engine, engineOf(*world), color,
+                                       world->destChannels, destination),
+                    IMX_ERR_CMMAPPLY);
 }
 
 int32_t ImxCmmWorldApplyColorEx(ImxCmmWorld* world, const IMO_COLOR* source,

@@ -1,12 +1,11 @@
 #include "raster/color_manager.h"
 
 #include <algorithm>
-#include <exception>
 
 #include "bitmap/output.h"
 #include "bitmap/palette.h"
 #include "config/config.h"
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "raster/color_encode.h"
 
 // Ids tell spaces and formats apart everywhere, and the output knows profiles by theirs alone. The
@@ -21,11 +20,6 @@ constexpr uint32_t kMostChannels = 8;
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
     cmnErrorLog::Add(8, 6, cmnRecord, location, format, args...);
-}
-
-void reportOther(const char* location, const std::exception& failure) {
-    if (!dynamic_cast<const cmnException*>(&failure))  // that one is an event already
-        report(location, "Exception - %s", failure.what());
 }
 
 pntFormat_t makeFormat(uint32_t id, uint32_t space, const pntFormat_t& resolution,
@@ -328,11 +322,9 @@ bool pntColorMgr::convertColor(uint32_t sourceSpace, const pntColor_t& source,
 
 bool pntColorMgr::convertImage(const pntBitmap& source, pntBitmap& destination,
                                const cmnRect& bounds, uint32_t& hints) {
-    if (output.convertImage(source, destination, bounds, hints))
-        return true;
-    cmnErrorLog::Add(7, 6, cmnRecord, "pntColorMgr::convertImage",
-                     "Output module failed to color convert image; err: %d", output.status);
-    return false;
+    return output.convertImage(source, destination, bounds, hints) ||
+           cmnFail(7, 6, "pntColorMgr::convertImage",
+                   "Output module failed to color convert image; err: %d", output.status);
 }
 
 bool pntColorMgr::convertPalette(const pntPalette& source, pntPalette& destination,
@@ -352,16 +344,10 @@ bool pntColorMgr::convertPalette(const pntPalette& source, pntPalette& destinati
     }
     const pntFormat_t sourceFormat = paletteFormat(source, bandFormat);
     const pntFormat_t destinationFormat = paletteFormat(destination, bandFormat);
-    try {
-        PaletteView to(destinationFormat, destination);
-        if (output.convertImage(PaletteView(sourceFormat, source), to, bounds, hints))
-            return true;
-        cmnErrorLog::Add(7, 6, cmnRecord, location,
-                         "Output module failed to color convert palette; err: %d", output.status);
-    } catch (const std::exception& failure) {
-        reportOther(location, failure);
-    }
-    return false;
+    PaletteView to(destinationFormat, destination);
+    return output.convertImage(PaletteView(sourceFormat, source), to, bounds, hints) ||
+           cmnFail(7, 6, location, "Output module failed to color convert palette; err: %d",
+                   output.status);
 }
 
 // ------------------------------------------------------------------------------------- textures
@@ -383,7 +369,7 @@ cmnRef<pntTexture> pntColorMgr::_textureColor(uint32_t space, const pntColor_t& 
     try {
         texture = textures.solidTexture(format.colorSpace, own, format, bounds, hints);
     } catch (const std::exception& failure) {
-        reportOther(location, failure);
+        cmnCaught(location, failure, 8);
     }
     if (!texture)
         report(location, "Failed to construct texture for color");
@@ -461,7 +447,7 @@ cmnRef<pntTexture> pntColorMgr::textureImage(const pntBitmap& image, const pntFo
         }
         texture = textures.imageTexture(*source, format, bounds, hints);
     } catch (const std::exception& failure) {
-        reportOther(location, failure);
+        cmnCaught(location, failure, 8);
     }
     if (!texture)
         report(location, "Failed to texture image data");

@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
-#include <exception>
+#include <new>
 
 #include "bitmap/bitmap.h"
 #include "bitmap/encoding.h"
 #include "color/transform/world.h"
-#include "foundation/failure.h"
-#include "foundation/meter.h"
+#include "foundation/attempt.h"
 #include "imaging/color.h"
 #include "raster/color_encode.h"
 #include "resource_parts/profile.h"
@@ -24,9 +23,14 @@ void report(const char* location, const char* format, const Args&... args) {
     cmnErrorLog::Add(8, 6, cmnRecord, location, format, args...);
 }
 
-void reportOther(const char* location, const std::exception& failure) {
-    if (!dynamic_cast<const cmnException*>(&failure))  // that one is an event already
-        report(location, "Exception - %s", failure.what());
+// Throws on what is not for the profiles to answer for: a lack of memory, a cancel and the end of
+// the page's allowance.
+int32_t passOn(int32_t result) {
+    if (result == IMX_ERR_OUTOFMEMORY)
+        throw std::bad_alloc();
+    if (result != 0)
+        cmnMeter::charge(0);
+    return result;
 }
 
 cmnBlock<uint8_t[]> readProfile(xpsProfile& profile, ImxSource& source) {
@@ -121,7 +125,9 @@ cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size) {
     if (bytes == 0 || bytes > UINT32_MAX)
         return nullptr;
     cmnBlock<uint8_t[]> data(cmnAllocArray<uint8_t>(bytes));
-    return data && profile.readHead(size, data.get()) ? std::move(data) : nullptr;
+    if (!data)
+        throw std::bad_alloc();
+    return profile.readHead(size, data.get()) ? std::move(data) : nullptr;
 }
 
 pntOutCmm::pntOutCmm(uint64_t worldBytes) : cmm_(ImxCmmInit()), worldBytes_(worldBytes) {
@@ -134,15 +140,10 @@ pntOutCmm::pntOutCmm(uint64_t worldBytes) : cmm_(ImxCmmInit()), worldBytes_(worl
 pntOutCmm::~pntOutCmm() = default;
 
 bool pntOutCmm::profileAdd(xpsProfile& profile) {
-    try {
-        // An id that is used again stands for other colours.
-        profileRemove(profile);
-        profiles_[profile.colorSpace()] = &profile;
-        return true;
-    } catch (const std::exception& failure) {
-        reportOther("pntOutCmm::profileAdd", failure);
-        return false;
-    }
+    // An id that is used again stands for other colours.
+    profileRemove(profile);
+    profiles_[profile.colorSpace()] = &profile;
+    return true;
 }
 
 void pntOutCmm::profileRemove(const xpsProfile& profile) {
@@ -190,10 +191,9 @@ pntOutCmm::World pntOutCmm::makeWorld(uint32_t sourceSpace, uint32_t destination
         return nullptr;
     }
     ImxCmmWorld* world = nullptr;
-    const int32_t result =
-        ImxCmmWorldCreateEx(cmm_.get(), &from, &to, IMX_CMMINTENT_DEFAULT, IMX_CMMFLAG_WCS, &world);
+    const int32_t result = passOn(ImxCmmWorldCreateEx(cmm_.get(), &from, &to, IMX_CMMINTENT_DEFAULT,
+                                                      IMX_CMMFLAG_WCS, &world));
     if (result != 0) {
-        cmnMeter::charge(0);  // throws when the engine has stopped for that
         report(location, "Failed to construct color world for profiles; sid: %u, did: %u, err: %d",
                sourceSpace, destinationSpace, result);
         return nullptr;
@@ -214,7 +214,7 @@ bool pntOutCmm::convertColor(uint32_t sourceSpace, const pntColor_t& source,
         IMO_COLOR from, to;
         int32_t result = IMX_ERR_INVALIDPARAM;
         if (pntColorRecord(source, from) && pntColorRecord(destination, to))
-            result = ImxCmmWorldApplyColorEx(world, &from, &to);
+            result = passOn(ImxCmmWorldApplyColorEx(world, &from, &to));
         if (result != 0) {
             report(location, "Conversion of solid color failed; err: %d", result);
             return false;
@@ -223,8 +223,7 @@ bool pntOutCmm::convertColor(uint32_t sourceSpace, const pntColor_t& source,
         std::memcpy(destination.samples, to.samples, pntColorSize(destination));
         return true;
     } catch (const std::exception& failure) {
-        reportOther(location, failure);
-        return false;
+        return cmnCaught(location, failure, 8);
     }
 }
 
@@ -232,31 +231,24 @@ bool pntOutCmm::convertImage(const pntBitmap& source, pntBitmap& destination) {
     const char* location = "pntOutCmm::convertImage";
     const pntFormat_t& from = *source.format;
     const pntFormat_t& to = *destination.format;
-    try {
-        if (from.colorSpace == to.colorSpace || to.id == pntFormatAlpha8 ||
-            to.id == pntFormatAlpha16) {
-            source.convertInto(destination);
-            return true;
-        }
-        ImxCmmWorld* world = findWorld(from.colorSpace, to.colorSpace);
-        if (!world) {
-            report(location, "Failed to find colorworld for conversion; sid: %u, did: %u",
-                   from.colorSpace, to.colorSpace);
-            return false;
-        }
-        int32_t result = IMX_ERR_UNSUPPORTED;
-        if (pntIsConvertible(from.planes[0]) && pntIsConvertible(to.planes[0]))
-            result = convertPlane(world, from.planes[0], source.planes[0], to.planes[0],
-                                  destination.planes[0]);
-        if (result != 0) {
-            report(location, "Application of colorworld to source image failed; err: %d", result);
-            return false;
-        }
-        if (to.hasAlpha())
-            source.convertInto(destination, true);
+    if (from.colorSpace == to.colorSpace || to.id == pntFormatAlpha8 || to.id == pntFormatAlpha16) {
+        source.convertInto(destination);
         return true;
-    } catch (const std::exception& failure) {
-        reportOther(location, failure);
+    }
+    ImxCmmWorld* world = findWorld(from.colorSpace, to.colorSpace);
+    if (!world) {
+        report(location, "Failed to find colorworld for conversion; sid: %u, did: %u",
+               from.colorSpace, to.colorSpace);
         return false;
     }
+    int32_t result = IMX_ERR_UNSUPPORTED;
+    if (pntIsConvertible(from.planes[0]) && pntIsConvertible(to.planes[0]))
+        result = passOn(convertPlane(world, from.planes[0], source.planes[0], to.planes[0],
+                                     destination.planes[0]));
+    if (result != 0)
+        cmnErrorLog::Add(8, 6, cmnRecordAndThrow, location,
+                         "Application of colorworld to source image failed; err: %d", result);
+    if (to.hasAlpha())
+        source.convertInto(destination, true);
+    return true;
 }

@@ -21,12 +21,12 @@ bool pntColorRecord(const pntColor_t& color, IMO_COLOR& record);
 IMO_PLANE pntPlaneRecord(const pntPlaneFormat_t& format, const pntPlane_t& plane);
 // Whether colours can be converted in such a plane: whole samples of 8 or 16 bits, nothing else.
 bool pntIsConvertible(const pntPlaneFormat_t& format);
-// Null when it can't be read.
+// Null when it can't be read; throws without memory.
 cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size);
 
 // Converts colours between profiles in place of a device module that doesn't. Both profiles are
 // named by their ids (pntColorSpace); the transform of a pair is built at its first use, and those
-// used last are kept. Whatever fails is an event and a false answer. For one thread.
+// used last are kept. What the profiles don't allow is an event and a false answer. For one thread.
 class pntOutCmm {
   public:
     // A world takes a megabyte, from inks to inks 15, and long documents may bring a profile with
@@ -45,7 +45,7 @@ class pntOutCmm {
     bool convertColor(uint32_t sourceSpace, const pntColor_t& source, uint32_t destinationSpace,
                       pntColor_t& destination);
     // From the space and format of one bitmap to those of another of the same size. Alpha comes
-    // along.
+    // along. Throws when anything but the profiles is in the way.
     bool convertImage(const pntBitmap& source, pntBitmap& destination);
 
   private:

@@ -103,8 +103,8 @@ TEST_CASE("the work of making a transform is the page's") {
     CHECK(steps > 1'000'000);
     allowance.work = steps / 2;
     const cmnMeter page(allowance);
-    CHECK(f.convert(7, 1) == 0);
-    REQUIRE(f.log.count() > 0);
+    CHECK_THROWS_AS(f.convert(7, 1), cmnException);
+    REQUIRE(f.log.count() == 1);
     CHECK(std::string_view(f.log[0].text.get()).starts_with("Page is too complex"));
 }
 
@@ -170,6 +170,6 @@ TEST_CASE("images are converted with their alpha, those of one colour at once") 
 
     to.colorSpace = 7;
     const pntBitmapFeral bits(packed, image.rect());
-    CHECK_FALSE(f.cmm.convertImage(bits, out));
+    CHECK_THROWS(f.cmm.convertImage(bits, out));
     CHECK(f.log.count() == 1);
 }

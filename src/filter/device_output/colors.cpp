@@ -62,7 +62,7 @@ void convertTags(const pntBitmap& source, pntBitmap& destination, uint32_t hints
 cmnBlock<uint8_t[]> readProfile(xpsProfile& profile, uint32_t& size) {
     try {
         return pntProfileData(profile, size);
-    } catch (const std::exception&) {
+    } catch (const cmnException&) {
         return nullptr;
     }
 }
@@ -243,19 +243,23 @@ bool rovOut::convertImage(const pntBitmap& source, pntBitmap& destination, const
     const bool done = module_.functions.convertImageEx
                           ? convertByModule(source, destination, bounds, hints)
                       : isDeviceSpace(to.colorSpace) ? convertSrgbImage(source, destination, hints)
-                                                     : colors_.convertImage(source, destination);
+                                                     : convertByProfiles(source, destination);
     if (!done)
-        return fail(pntOutConversion);
+        return false;
     if (to.hasAlpha())
         source.convertInto(destination, true);
     return succeed();
+}
+
+bool rovOut::convertByProfiles(const pntBitmap& source, pntBitmap& destination) {
+    return colors_.convertImage(source, destination) ? succeed() : fail(pntOutConversion);
 }
 
 bool rovOut::convertByModule(const pntBitmap& source, pntBitmap& destination, const cmnRect& bounds,
                              uint32_t& hints) {
     if (!pntIsConvertible(source.format->planes[0]) ||
         !pntIsConvertible(destination.format->planes[0]))
-        return false;
+        return fail(pntOutUnsupported);
     const bool tagged = source.format->hasTag() && destination.format->hasTag();
     const rovSettledImage image(source);
     destination.settle();
@@ -276,7 +280,7 @@ bool rovOut::convertSrgbImage(const pntBitmap& source, pntBitmap& destination, u
     if (source.format->id != pntFormatSrgb && source.format->id != pntFormatSrgbAlpha) {
         converted.emplace(format, source.rect(), memory_, uint8_t{255});
         converted->lock();
-        if (!colors_.convertImage(source, *converted))
+        if (!convertByProfiles(source, *converted))
             return false;
         srgb = &*converted;
     }

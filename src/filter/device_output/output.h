@@ -184,6 +184,7 @@ class rovOut : public pntOut {
     bool convertByModule(const pntBitmap& source, pntBitmap& destination, const cmnRect& bounds,
                          uint32_t& hints);
     bool convertSrgbImage(const pntBitmap& source, pntBitmap& destination, uint32_t hints);
+    bool convertByProfiles(const pntBitmap& source, pntBitmap& destination);
 
     // What a ticket has for the module, for a record of one of its events.
     template <class Record>
