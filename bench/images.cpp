@@ -1,5 +1,7 @@
-// Decodes photographs of 24 megapixels: whole, against the format's own tool, and in 64 bands.
+// Decodes photographs of 24 megapixels: whole, against the format's own tool, and in 64 bands. Also
+// tells what a step of the page's meter takes, which should lie between 0.4 and 2.4 nanoseconds.
 
+#include "foundation/meter.h"
 #include "measure.h"
 #include "package/test_package.h"
 #include "photograph.h"
@@ -9,10 +11,19 @@ namespace {
 
 constexpr uint32_t width = kPhotoWidth, height = kPhotoHeight;
 
-double decodeSeconds(opcPackage& package, uint32_t kind, const std::string& data, int32_t bands) {
+struct Decoding {
+    double seconds;
+    int64_t steps;
+};
+
+Decoding decode(opcPackage& package, uint32_t kind, const std::string& data, int32_t bands) {
     const auto stream = cmnMake<cmnStreamMem>(std::string_view(data));
     std::vector<uint8_t> pixels(size_t{width} * height * 3);
-    return bestSeconds([&] {
+    constexpr cmnAllowance given{int64_t{1} << 40, int64_t{1} << 40};
+    cmnAllowance left;
+    const double seconds = bestSeconds([&] {
+        left = given;
+        const cmnMeter meter(left);
         xpsImage image(u"/image", kind, &package, stream.get());
         const int32_t rows = height / bands;
         for (int32_t y = 0; y < static_cast<int32_t>(height); y += rows) {
@@ -24,6 +35,7 @@ double decodeSeconds(opcPackage& package, uint32_t kind, const std::string& data
             }
         }
     });
+    return {seconds, given.work - left.work};
 }
 
 }  // namespace
@@ -44,6 +56,8 @@ int main() {
         {"TIFF", opcKindTiff, "pamtotiff -truecolor -none in.ppm > a", "tifftopnm a"},
         {"TIFF, LZW", opcKindTiff, "pamtotiff -truecolor -lzw -predictor=2 in.ppm > a",
          "tifftopnm a"},
+        {"TIFF, G4", opcKindTiff,
+         "ppmtopgm in.ppm | pamditherbw -threshold | pamtopnm | pamtotiff -g4 > a", "tifftopnm a"},
         {"JPEG XR", opcKindJpegXr, "JxrEncApp -i in.ppm -o a.jxr -c 9 -q 0.8 && mv a.jxr a",
          "cp a a.jxr && JxrDecApp -i a.jxr -o /tmp/bench.pnm"},
     };
@@ -58,10 +72,11 @@ int main() {
         const std::string command = std::string(format.tool) + " > /dev/null 2>&1";
         const double tool = bestSeconds([&] { folder.run(command); });
         const std::string data = folder.read("a");
-        const double whole = decodeSeconds(package.package, format.kind, data, 1);
-        const double bands = decodeSeconds(package.package, format.kind, data, 64);
+        const auto [whole, steps] = decode(package.package, format.kind, data, 1);
+        const double bands = decode(package.package, format.kind, data, 64).seconds;
         const double megapixels = width * height / 1e6;
         report(format.name, megapixels / whole, "MP/s", whole / tool, "the tool's time");
         report("  in 64 bands", megapixels / bands, "MP/s", bands / whole, "the time of the whole");
+        std::printf("  %.2f ns a step\n", whole * 1e9 / static_cast<double>(steps));
     }
 }

@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "bitmap/palette.h"
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "raster/color_manager.h"
 #include "raster/image_cache.h"
 #include "raster/image_converted.h"
@@ -23,8 +23,8 @@ pntImage::~pntImage() = default;
 
 // The budget takes the memory of unused images first, and converted pixels last.
 void pntImage::setUsed(bool used) {
-    if (window_)
-        window_->setUsed(used);
+    for (const auto& [step, window] : windows_)
+        window->setUsed(used);
     for (const auto& copy : converted_)
         copy->setPriority(used ? 0 : pntMemMgr::kUnusedPriority);
     for (const auto& copy : transformed_)
@@ -48,7 +48,7 @@ uint32_t pntImage::release(uint32_t n) {
 void pntImage::discardNow() {
     std::erase_if(transformed_, [](const auto& copy) { return !copy->isUsed(); });
     converted_.clear();
-    window_.reset();
+    windows_.clear();
 }
 
 // ------------------------------------------------------------------------------------- viewbox
@@ -73,15 +73,16 @@ bool pntImage::viewboxPixels(const cmnRect& viewbox, cmnRect& pixels, cmnRect& i
     return inside == pixels;
 }
 
-cmnRectInt pntImage::wholePixels(const cmnRect& inside) {
-    const xpsImageInfo& info = readInfo();
-    const auto range = [](float from, float to, uint32_t size, int32_t& first, int32_t& end) {
-        first = std::clamp(cmnRoundToInt(from), 0, static_cast<int32_t>(size) - 1);
-        end = std::clamp(cmnRoundToInt(to), first + 1, static_cast<int32_t>(size));
+cmnRectInt pntImage::wholePixels(const cmnRect& inside, uint32_t step) {
+    const cmnRectInt all = allPixels(step);
+    const auto range = [step](float from, float to, int32_t size, int32_t& first, int32_t& end) {
+        const auto scale = static_cast<float>(step);
+        first = std::clamp(cmnRoundToInt(from / scale), 0, size - 1);
+        end = std::clamp(cmnRoundToInt(to / scale), first + 1, size);
     };
     cmnRectInt pixels;
-    range(inside.x0, inside.x1, info.width, pixels.x0, pixels.x1);
-    range(inside.y0, inside.y1, info.height, pixels.y0, pixels.y1);
+    range(inside.x0, inside.x1, all.x1, pixels.x0, pixels.x1);
+    range(inside.y0, inside.y1, all.y1, pixels.y0, pixels.y1);
     return pixels;
 }
 
@@ -91,15 +92,36 @@ bool pntImage::isPremultiplied() {
     return readInfo().format.has(xpsPixelPremultiplied) && readInfo().format.channels > 1;
 }
 
-pntImageWindow& pntImage::window() {
+pntImageWindow& pntImage::window(uint32_t step) {
     deriveFormat();
-    if (!window_)
-        window_ = std::make_unique<pntImageWindow>(*this, nativeFormat_, palette_.get());
-    return *window_;
+    auto found = windows_.find(step);
+    if (found == windows_.end()) {
+        auto made = std::make_unique<pntImageWindow>(*this, nativeFormat_, palette_.get(), step);
+        found = windows_.emplace(step, std::move(made)).first;
+    }
+    return *found->second;
 }
 
-pntLockedBitmap pntImage::loadNative(const cmnRectInt& region) {
-    return window().load(region);
+pntLockedBitmap pntImage::loadNative(const cmnRectInt& region, uint32_t step) {
+    return window(step).load(region);
+}
+
+cmnRectInt pntImage::allPixels(uint32_t step) {
+    const xpsImageInfo& info = readInfo();
+    return {0, 0, static_cast<int32_t>(std::max(info.width / step, 1u)),
+            static_cast<int32_t>(std::max(info.height / step, 1u))};
+}
+
+uint32_t pntImage::stepFor(const cmnMatrix& matrix) {
+    const uint64_t bytes = pntBytesOf(nativeFormat(), allPixels());
+    if (matrix.identity || bytes <= manager.limit())
+        return 1;
+    // So that half of the budget holds it.
+    const double fitting = std::ceil(
+        std::sqrt(2.0 * static_cast<double>(bytes) / static_cast<double>(manager.limit())));
+    const double shown =
+        std::max(std::hypot(matrix.m11, matrix.m12), std::hypot(matrix.m21, matrix.m22));
+    return static_cast<uint32_t>(std::max(std::min(fitting, 1 / shown), 1.0));
 }
 
 // ------------------------------------------------------------------------------- transparency
@@ -149,7 +171,7 @@ void pntImage::testAlpha() {
         pntBitmapFeral pixels;
         const uint32_t index;
     } check(nativeFormat_, firstRow, index);
-    window_.reset();  // its decoder is the one that reads the rows
+    windows_.clear();  // their decoder is the one that reads the rows
     if (!decodeForAlphaCheck(check.rows(0), check, check.rows(1)))
         cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::isAlpha", "Failed to decode scans");
     isPartlyTransparent_ = !check.twoLevel;
@@ -214,10 +236,6 @@ bool pntImage::getAvgColor(xamlColor_t& color, const cmnRect& viewbox, xpsProfil
     color.value.alpha *= cmnRectWidth(inside) * cmnRectHeight(inside) /
                          (cmnRectWidth(pixels) * cmnRectHeight(pixels));
     return true;
-} catch (const cmnException&) {
-    return false;  // an event already
 } catch (const std::exception& failure) {
-    cmnErrorLog::Add(8, 6, cmnRecord, "pntImage::getAvgColor",
-                     "color conversion failed; Exception - %s", failure.what());
-    return false;
+    return cmnCaught("pntImage::getAvgColor", failure, 8);
 }

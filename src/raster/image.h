@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -42,15 +43,15 @@ class pntImage : public xpsImage, public pntMemUser {
     // A viewbox, given in 1/96 inch, in pixels of the image; and the part of it that the image has,
     // which may be empty. True when that is all.
     bool viewboxPixels(const cmnRect& viewbox, cmnRect& pixels, cmnRect& inside);
-    // The same part in whole pixels: edges to the nearest, but at least one pixel.
-    cmnRectInt wholePixels(const cmnRect& inside);
+    // The same part in whole pixels: edges to the nearest, but at least one pixel. With a step, in
+    // those of the coarser image.
+    cmnRectInt wholePixels(const cmnRect& inside, uint32_t step = 1);
 
     // The mean colour and opacity of a viewbox, in the given profile or, when null, the image's
     // own. Outside the image it is transparent. False after an event.
     bool getAvgColor(xamlColor_t& color, const cmnRect& viewbox, xpsProfile* profile);
 
-    // What of the placed image lies in a rectangle of device pixels, at its place. Null after an
-    // event.
+    // What of the placed image lies in a rectangle of device pixels, at its place.
     cmnRef<pntImageTransformed> getTransformed(const pntImagePlacement& placement,
                                                const pntFormat_t& format, const cmnRectInt& rect,
                                                uint32_t hints, pntDrawContext& context);
@@ -71,12 +72,18 @@ class pntImage : public xpsImage, public pntMemUser {
     // Of the decoded pixels. Its colour space follows the page's default profiles.
     const pntFormat_t& nativeFormat();
     bool isPremultiplied();
+    // A large image is not kept whole where the device shows fewer pixels: then it is drawn from a
+    // coarser one, which has one pixel of each `step` across and down. The matrix takes distances
+    // in the image to the device. 1: all pixels.
+    uint32_t stepFor(const cmnMatrix& matrix);
+    cmnRectInt allPixels(uint32_t step = 1);
     // Decoded pixels: at least those of the region, each at its place in the image. Valid until the
     // next call.
-    pntLockedBitmap loadNative(const cmnRectInt& region);
+    pntLockedBitmap loadNative(const cmnRectInt& region, uint32_t step = 1);
     // The same in another format, with colours read in the given profile or, when null, the image's
     // own.
-    pntImageClrCnvrted& getClrCnvrted(const pntFormat_t& format, xpsProfile* profile);
+    pntImageClrCnvrted& getClrCnvrted(const pntFormat_t& format, xpsProfile* profile,
+                                      uint32_t step = 1);
 
     uint32_t addRef(uint32_t n = 1) override;
     uint32_t release(uint32_t n = 1) override;
@@ -95,7 +102,7 @@ class pntImage : public xpsImage, public pntMemUser {
     xpsProfile* defaultProfile() const;
     void makePalette(const xpsImageInfo& info);
 
-    pntImageWindow& window();
+    pntImageWindow& window(uint32_t step = 1);
     void testAlpha();
     void averageOf(const cmnRectInt& rect, pntColor_t& color);
     void setUsed(bool used);
@@ -107,8 +114,8 @@ class pntImage : public xpsImage, public pntMemUser {
     xpsProfile* profile_ = nullptr;   // the embedded one when it fits the pixels
     std::unique_ptr<pntPalette> palette_;
 
-    std::unique_ptr<pntImageWindow> window_;  // once pixels were asked for
-    bool isAlphaTested_ = false;              // the next two are known
+    std::map<uint32_t, std::unique_ptr<pntImageWindow>> windows_;  // by step
+    bool isAlphaTested_ = false;                                   // the next two are known
     bool isPartlyTransparent_ = false;
     bool isOpaque_ = true;
 

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "foundation/failure.h"
 #include "raster/color_encode.h"
 #include "raster/color_manager.h"
 
@@ -152,7 +151,7 @@ std::unique_ptr<pntBitmap> pntImageTransformedCached::makeTarget(const pntFormat
 
 cmnRef<pntImageTransformed> pntImage::getTransformedCached(
     const pntImagePlacement& placement, const pntFormat_t& format, const cmnRectInt& part,
-    const pntTileEdges& edges, uint32_t hints, pntDrawContext& context) try {
+    const pntTileEdges& edges, uint32_t hints, pntDrawContext& context) {
     nativeFormat();  // drops the copies that are void with the last page's profiles
     const pntImageTransformed::Request request{placement, format, part, true, edges};
     std::erase_if(transformed_, [](const auto& copy) { return copy->isVoid(); });
@@ -167,10 +166,4 @@ cmnRef<pntImageTransformed> pntImage::getTransformedCached(
     copy->use(context, hints);
     transformed_.push_back(std::move(copy));
     return cmnRef<pntImageTransformed>::adopt(transformed_.back().get());
-} catch (const cmnException&) {
-    return {};  // an event already
-} catch (const std::exception& failure) {
-    cmnErrorLog::Add(7, 6, cmnRecord, "pntImage::getTransformedCached", "Exception - %s",
-                     failure.what());
-    return {};
 }

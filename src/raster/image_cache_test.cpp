@@ -119,8 +119,8 @@ TEST_CASE("the same tile is made once, and again when its memory was taken") {
     CHECK(scene.memory.used() == used);
 
     const auto broken = scene.image(opcKindPng, "no image");
-    CHECK_FALSE(broken->getTransformedCached({{0, 0, 6, 4}, {0, 0, 6, 4}, {}, nullptr}, format,
-                                             kWhole, kAll, 8, scene.context));
+    CHECK_THROWS(broken->getTransformedCached({{0, 0, 6, 4}, {0, 0, 6, 4}, {}, nullptr}, format,
+                                              kWhole, kAll, 8, scene.context));
 }
 
 TEST_CASE("tiles with alpha are premultiplied when they are kept") {

@@ -5,7 +5,6 @@
 #include "raster/image_converted.h"
 
 #include <algorithm>
-#include <exception>
 
 #include "bitmap/encoding.h"
 #include "bitmap/palette.h"
@@ -97,40 +96,34 @@ bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
            !std::equal(format.planes, format.planes + format.planeCount, own.planes, isSamePlane);
 }
 
-bool pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
+void pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
                      pntDrawContext& context, uint32_t hints) {
-    constexpr const char* location = "pntImageClrCnvrted::Convert";
-    bool good = false;
-    try {
-        const pntFormat_t& to = *destination.format;
-        const uint32_t space = spaceOf(source, profile, context.colors);
-        const bool premultiplied = source.planes[0].flags & pntPlanePremultiplied;
-        if (isAlphaAlone(to) || (space == to.colorSpace && !premultiplied)) {
-            source.convertInto(destination);
-            good = true;
-        } else if (source.format->planes[0].flags & pntPlanePalette) {
-            good = convertIndexed(source, space, destination, context, hints);
-        } else {
-            good = convertColours(source, space, destination, context, hints);
-        }
-    } catch (const cmnException&) {
-    } catch (const std::exception& failure) {
-        cmnErrorLog::Add(7, 6, cmnRecord, location,
-                         "palette creation/conversion failed; Exception - %s", failure.what());
+    const pntFormat_t& to = *destination.format;
+    const uint32_t space = spaceOf(source, profile, context.colors);
+    const bool premultiplied = source.planes[0].flags & pntPlanePremultiplied;
+    if (isAlphaAlone(to) || (space == to.colorSpace && !premultiplied)) {
+        source.convertInto(destination);
+        return;
     }
-    if (!good)
-        destination.clear();
-    return good;
+    const auto convert =
+        source.format->planes[0].flags & pntPlanePalette ? convertIndexed : convertColours;
+    if (convert(source, space, destination, context, hints))
+        return;
+    if (context.output.status != pntOutConversion)
+        throw cmnException("pntImageClrCnvrted::Convert", "Failed to convert an image; err: %d",
+                           context.output.status);
+    destination.clear();
 }
 
 // ---------------------------------------------------------------------------------------- copies
 
 pntImageClrCnvrted::pntImageClrCnvrted(pntImage& image, const pntFormat_t& format,
-                                       xpsProfile* profile)
+                                       xpsProfile* profile, uint32_t step)
     : pntMemUser(image.manager),
       image_(image),
       format_(format),
       profile_(profile),
+      step_(step),
       device_(image.colors().profileDev()) {
     if (profile && !image.colors().addProfile(profile))
         cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImageClrCnvrted::pntImageClrCnvrted",
@@ -139,8 +132,9 @@ pntImageClrCnvrted::pntImageClrCnvrted(pntImage& image, const pntFormat_t& forma
 
 pntImageClrCnvrted::~pntImageClrCnvrted() = default;
 
-bool pntImageClrCnvrted::matches(const pntFormat_t& format, const xpsProfile* profile) const {
-    return profile == profile_ && device_ == image_.colors().profileDev() &&
+bool pntImageClrCnvrted::matches(const pntFormat_t& format, const xpsProfile* profile,
+                                 uint32_t step) const {
+    return profile == profile_ && step == step_ && device_ == image_.colors().profileDev() &&
            pntFormatEquals(format, format_);
 }
 
@@ -159,7 +153,7 @@ pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawC
         bitmap_->lock();
         return pntLockedBitmap(bitmap_.get());
     }
-    pntLockedBitmap native = image_.loadNative(region);
+    pntLockedBitmap native = image_.loadNative(region, step_);
     if (!pntFormatNeedsConversion(image_, format_, profile_))
         return native;
     isConverted_ = false;
@@ -169,16 +163,17 @@ pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawC
     }
     bitmap_->lock();
     pntLockedBitmap converted(bitmap_.get());
-    isConverted_ =
-        pntImageConvert(pntBitmapStatic(*native, region), *converted, profile_, context, hints);
+    pntImageConvert(pntBitmapStatic(*native, region), *converted, profile_, context, hints);
+    isConverted_ = true;
     return converted;
 }
 
-pntImageClrCnvrted& pntImage::getClrCnvrted(const pntFormat_t& format, xpsProfile* profile) {
+pntImageClrCnvrted& pntImage::getClrCnvrted(const pntFormat_t& format, xpsProfile* profile,
+                                            uint32_t step) {
     nativeFormat();
     for (const auto& copy : converted_)
-        if (copy->matches(format, profile))
+        if (copy->matches(format, profile, step))
             return *copy;
-    converted_.push_back(std::make_unique<pntImageClrCnvrted>(*this, format, profile));
+    converted_.push_back(std::make_unique<pntImageClrCnvrted>(*this, format, profile, step));
     return *converted_.back();
 }

@@ -11,13 +11,13 @@ struct pntDrawContext;
 class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
   public:
     // The profile gives the colours their meaning; null: the image does.
-    pntImageClrCnvrted(pntImage& image, const pntFormat_t& format, xpsProfile* profile);
+    pntImageClrCnvrted(pntImage& image, const pntFormat_t& format, xpsProfile* profile,
+                       uint32_t step);
     ~pntImageClrCnvrted() override;
 
-    bool matches(const pntFormat_t& format, const xpsProfile* profile) const;
+    bool matches(const pntFormat_t& format, const xpsProfile* profile, uint32_t step) const;
 
-    // At least the pixels of the region, each at its place in the image. Throws when the image
-    // can't be read; where only the conversion fails, after an event, the pixels are background.
+    // At least the pixels of the region, each at its place in the image.
     pntLockedBitmap getBitmap(const cmnRectInt& region, pntDrawContext& context, uint32_t hints);
 
     void setPriority(uint32_t priorityClass);
@@ -27,6 +27,7 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
     pntImage& image_;
     const pntFormat_t format_;
     xpsProfile* const profile_;
+    const uint32_t step_;
     const xpsProfile* const device_;  // the page's device profile; they all share one colour space
     std::unique_ptr<pntBitmapManaged> bitmap_;
     bool isConverted_ = false;
@@ -36,7 +37,8 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
 bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
                               const xpsProfile* profile);
 
-// Converts decoded pixels into a bitmap of the same size; colours don't stay premultiplied. False
-// after an event; the destination is background then.
-bool pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
+// Converts decoded pixels into a bitmap of the same size; colours don't stay premultiplied. Where
+// the content of a profile allows no conversion, after an event, the destination is background. Any
+// other failure is thrown.
+void pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
                      pntDrawContext& context, uint32_t hints);

@@ -21,7 +21,6 @@ bool pntImageLayout::set(pntImage& image, const pntImagePlacement& placement, bo
     const cmnRect& viewport = placement.viewport;
     if (cmnRectIsEmpty(inside) || cmnRectIsEmpty(viewport))
         return false;
-    view = image.wholePixels(inside);
     viewArea = cmnRectWidth(inside) * cmnRectHeight(inside);
 
     const float scaleX = cmnRectWidth(viewport) / cmnRectWidth(pixels);
@@ -38,6 +37,14 @@ bool pntImageLayout::set(pntImage& image, const pntImagePlacement& placement, bo
     matrix = cmnMatrix();
     matrix.scale(scaleX, scaleY);
     matrix.multiply(turned);
+    step = image.stepFor(matrix);
+    view = image.wholePixels(inside, step);
+    if (step > 1) {
+        cmnMatrix coarse;
+        coarse.scale(static_cast<float>(step), static_cast<float>(step));
+        coarse.multiply(matrix);
+        matrix = coarse;
+    }
     cmnMatrix place = placement.transform;
     if (isTile) {
         cmnRect box = viewport;

@@ -4,6 +4,8 @@
 
 #include <list>
 
+#include "foundation/meter.h"
+#include "foundation/progress.h"
 #include "raster/test_scene.h"
 
 namespace {
@@ -245,11 +247,10 @@ struct CountedImage : pntImage {
 uint64_t drawBands(pntDrawContext& context, const std::vector<CountedImage*>& images,
                    int32_t rows) {
     uint64_t most = 0;
-    bool drawn = true;
     for (int32_t y = 0; y < 500; y += rows) {
         for (CountedImage* image : images) {
-            drawn &= !!image->getTransformed(image->placement, context.colors.workFormat,
-                                             {0, y, 500, y + rows}, 8, context);
+            image->getTransformed(image->placement, context.colors.workFormat,
+                                  {0, y, 500, y + rows}, 8, context);
             uint64_t decoders = 0, largest = 0;
             for (const CountedImage* other : images) {
                 decoders += other->decoderMemory();
@@ -258,7 +259,6 @@ uint64_t drawBands(pntDrawContext& context, const std::vector<CountedImage*>& im
             most = std::max({most, image->manager.used(), decoders - largest});
         }
     }
-    CHECK(drawn);
     return most;
 }
 
@@ -293,6 +293,44 @@ TEST_CASE("an image is decoded once when it fits the budget, else as seldom as t
                     CHECK(image.decoderMemory() == 0);
             }
         }
+    }
+}
+
+TEST_CASE("a large image that is shown small is decoded once for all its places") {
+    for (const char* options : {"", "-progressive"}) {
+        const std::string file = CountedImage::file(options);
+        TestScene scene(0, 0, CountedImage::kBytes / 3);
+        CountedImage image(scene, file);
+        for (const cmnMatrix& transform :
+             {cmnMatrix{0.3f, 0, 0, 0.3f, 0, 0}, cmnMatrix{0.2f, 0, 0, 0.2f, 30, 40},
+              cmnMatrix{0, -0.25f, 0.25f, 0, 0, 500}, cmnMatrix{0.2f, 0.2f, -0.2f, 0.2f, 200, 0}}) {
+            image.placement.transform = transform;
+            CHECK(drawBands(scene.context, {&image}, 20) <= 2 * scene.memory.limit());
+        }
+        CHECK(image.starts == 1);
+    }
+}
+
+TEST_CASE("decoding is the page's work, and hears the cancel") {
+    for (const char* options : {"", "-progressive"}) {
+        const std::string file = CountedImage::file(options);
+        TestScene scene;
+        CountedImage image(scene, file);
+        cmnProgress progress;
+        progress.cancel();
+        {
+            const cmnMeter job(progress);
+            CHECK_THROWS_WITH(image.loadNative(image.allPixels()),
+                              "cmnMeter::charge: Cancel detected");
+        }
+        CHECK(scene.log.empty());
+        cmnAllowance allowance{1 << 30, CountedImage::kBytes / 2};
+        {
+            const cmnMeter page(allowance);
+            CHECK_THROWS_AS(image.loadNative(image.allPixels()), cmnException);
+        }
+        CHECK(scene.log.count() == 1);
+        image.loadNative(image.allPixels());
     }
 }
 

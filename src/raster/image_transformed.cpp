@@ -341,10 +341,10 @@ void pntImageTransformed::Work::transfer(const cmnRectInt& piece, pntBitmap& dra
             return;
         }
     }
-    const pntLockedBitmap source = convertsFirst
-                                       ? image.getClrCnvrted(drawnFormat, request.placement.profile)
-                                             .getBitmap(regionToConvert(region), context, hints)
-                                       : image.loadNative(region);
+    const pntLockedBitmap source =
+        convertsFirst ? image.getClrCnvrted(drawnFormat, request.placement.profile, layout.step)
+                            .getBitmap(regionToConvert(region), context, hints)
+                      : image.loadNative(region, layout.step);
     for (uint32_t i = 0; i < drawn.planeCount(); ++i)
         transferPlane(*source, i, piece, drawn);
 }
@@ -494,14 +494,9 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
 cmnRef<pntImageTransformed> pntImage::getTransformed(const pntImagePlacement& placement,
                                                      const pntFormat_t& format,
                                                      const cmnRectInt& rect, uint32_t hints,
-                                                     pntDrawContext& context) try {
+                                                     pntDrawContext& context) {
     const auto image = cmnRef<pntImageTransformed>::adopt(
         new pntImageTransformed(*this, {placement, format, rect, false, {}}));
     image->render(context, hints);
     return image;
-} catch (const cmnException&) {
-    return {};  // an event already
-} catch (const std::exception& failure) {
-    cmnErrorLog::Add(7, 6, cmnRecord, "pntImage::getTransformed", "Exception - %s", failure.what());
-    return {};
 }

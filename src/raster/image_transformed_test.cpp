@@ -211,16 +211,63 @@ TEST_CASE("images that can't be read or converted never show old memory") {
     const cmnRectInt area{0, 0, 50, 40};
     for (int i = 0; i < 2; ++i) {
         const uint32_t events = scene.log.count();
-        CHECK_FALSE(
-            cut->getTransformed(placement, scene.colors.workFormat, area, 8, scene.context));
+        CHECK_THROWS_AS(
+            cut->getTransformed(placement, scene.colors.workFormat, area, 8, scene.context),
+            cmnException);
         CHECK(scene.log.count() > events);
     }
-    scene.output.refuses = true;
-    Canvas canvas = draw(scene, *good, placement, scene.colors.deviceFormat, 500, 500, area);
-    CHECK(std::count(canvas.pixels.begin(), canvas.pixels.end(), 0xFFFFFFFF) == 50 * 40);
-    scene.output.refuses = false;
-    canvas = draw(scene, *good, placement, scene.colors.deviceFormat, 500, 500, area);
-    CHECK(std::count(canvas.pixels.begin(), canvas.pixels.end(), 0xFFFFFFFF) < 50);
+    const auto convert = [&](uint32_t refusal) {
+        scene.output.refusal = refusal;
+        const auto image = makeImage(scene, kKinds[0], 50, 40);
+        return draw(scene, *image, placement, scene.colors.deviceFormat, 500, 500, area);
+    };
+    const Canvas refused = convert(pntOutConversion);  // a profile that is of no use
+    CHECK(std::count(refused.pixels.begin(), refused.pixels.end(), 0xFFFFFFFF) == 50 * 40);
+    CHECK_THROWS_AS(convert(pntOutOutOfMemory), cmnException);
+    const Canvas drawn = convert(pntOutSuccess);
+    CHECK(std::count(drawn.pixels.begin(), drawn.pixels.end(), 0xFFFFFFFF) < 50);
+}
+
+TEST_CASE("an image beyond the budget that is shown small looks the same") {
+    constexpr uint32_t kWidth = 400, kHeight = 300;
+    for (const Kind& kind : kKinds) {
+        const xpsPixelFormat& format = kind.format;
+        if (format.bitsPerChannel > 8)
+            continue;
+        INFO(std::string(kind.name));
+        // A ramp from corner to corner.
+        std::vector<uint8_t> pixels(format.rowBytes(kWidth) * kHeight);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                for (uint32_t c = 0; c < format.channels; ++c) {
+                    const uint32_t bits = format.bitsPerChannel,
+                                   value = (x + y) * ((1u << bits) - 1) / (kWidth + kHeight - 2);
+                    const uint64_t at = uint64_t{x} * format.bitsPerPixel + c * bits;
+                    pixels[y * format.rowBytes(kWidth) + at / 8] |=
+                        static_cast<uint8_t>(value << (8 - bits - at % 8));
+                }
+        for (const auto& [x, y] : {std::pair{0.21f, 0.0f}, {0.0f, 0.21f}, {0.2f, 0.1f}}) {
+            Canvas canvases[] = {Canvas(kArea), Canvas(kArea)};
+            for (const bool isLarge : {false, true}) {
+                TestScene scene(0, 0, isLarge ? pixels.size() / 2 : 64 << 20);
+                const auto image = scene.image(kWidth, kHeight, format, pixels);
+                const pntImagePlacement placement =
+                    place(*image, [&](cmnMatrix& m) { m.set(x, y, -y, x, 70, 0); });
+                canvases[isLarge] =
+                    draw(scene, *image, placement, scene.colors.workFormat, 500, 20);
+            }
+            int differing = 0, drawn = 0;
+            for (size_t i = 0; i < canvases[0].pixels.size(); ++i) {
+                const auto blue = [&](int canvas) {
+                    return static_cast<int>(canvases[canvas].pixels[i] & 255);
+                };
+                drawn += canvases[0].pixels[i] != 0;
+                differing += std::abs(blue(0) - blue(1)) > 8;
+            }
+            CHECK(drawn > 1000);
+            CHECK(differing < drawn / 8);  // an edge moves by a part of a pixel
+        }
+    }
 }
 
 TEST_CASE("a device module can transform images itself") {

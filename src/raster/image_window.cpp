@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "raster/resample.h"
 
 namespace {
@@ -35,6 +36,31 @@ xpsImageRows rowsOf(const pntPlane_t& plane, int32_t first) {
             static_cast<uint64_t>(plane.height - first) * plane.stride, plane.stride};
 }
 
+// Those of the alpha that comes apart.
+xpsImageRows alphaOf(const pntBitmap& bitmap, int32_t first) {
+    return bitmap.planeCount() > 1 ? rowsOf(bitmap.planes[1], first) : xpsImageRows{};
+}
+
+// Every `step`th pixel of a row from `first` on, to the beginning of another.
+void pickPixels(const uint8_t* from, uint32_t bits, uint32_t first, uint32_t step, uint32_t count,
+                uint8_t* to) {
+    const uint32_t bytes = bits / 8;
+    if (bytes > 0) {
+        from += uint64_t{first} * bytes;
+        for (; count; --count, from += uint64_t{step} * bytes, to += bytes)
+            std::memcpy(to, from, bytes);
+        return;
+    }
+    const uint32_t mask = (1u << bits) - 1;
+    for (uint32_t x = 0, byte = 0; x < count; ++x) {
+        const uint64_t at = (first + uint64_t{x} * step) * bits;
+        byte = byte << bits | (from[at / 8] >> (8 - bits - at % 8) & mask);
+        const uint32_t filled = (x + 1) * bits % 8;
+        if (filled == 0 || x + 1 == count)
+            *to++ = static_cast<uint8_t>(byte << (filled ? 8 - filled : 0));
+    }
+}
+
 // The last rows of a bitmap become the first of one of the same width, which may be itself.
 void keepRows(const pntBitmap& from, int32_t rows, pntBitmap& to) {
     for (uint32_t i = 0; i < to.planeCount(); ++i) {
@@ -58,13 +84,13 @@ uint64_t pntBytesOf(const pntFormat_t& format, const cmnRectInt& rect) {
 // ---------------------------------------------------------------------------------------- life
 
 pntImageWindow::pntImageWindow(pntImage& image, const pntFormat_t& format,
-                               const cmnColorPalette* palette)
+                               const cmnColorPalette* palette, uint32_t step)
     : pntMemUser(image.manager),
       image_(image),
+      step_(static_cast<int32_t>(step)),
       format_(format),
       palette_(palette),
-      whole_{0, 0, static_cast<int32_t>(image.info()->width),
-             static_cast<int32_t>(image.info()->height)},
+      whole_(image.allPixels(step)),
       decoder_(*this) {}
 
 pntImageWindow::~pntImageWindow() {
@@ -209,6 +235,8 @@ pntLockedBitmap pntImageWindow::moveTo(const cmnRectInt& rect, int32_t keptRows)
                             heightOf(pixels_->rect()) == heightOf(rect);
     std::unique_ptr<pntBitmapManaged> former;
     if (!isSameSize) {
+        if (const uint64_t bytes = pntBytesOf(format_, rect); bytes > manager.limit())
+            cmnMeter::require(bytes);
         if (keptRows) {
             former = std::move(pixels_);
             former->lock();
@@ -232,9 +260,9 @@ void pntImageWindow::decodeFrom(int32_t top) {
     const cmnRectInt rect = pixels_->rect();
     pntPlane_t& colour = pixels_->planes[0];
     colour.palette = palette_;
-    const bool good =
-        image_.decode({rect.x0, rect.y0 + top, rect.x1, rect.y1}, rowsOf(colour, top),
-                      format_.planeCount > 1 ? rowsOf(pixels_->planes[1], top) : xpsImageRows{});
+    const bool good = step_ > 1 ? decodeCoarse(rect, top)
+                                : image_.decode({rect.x0, rect.y0 + top, rect.x1, rect.y1},
+                                                rowsOf(colour, top), alphaOf(*pixels_, top));
     decoder_.update();
     if (!good) {
         cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::loadNative", "decode failed; uri: %ls",
@@ -245,4 +273,26 @@ void pntImageWindow::decodeFrom(int32_t top) {
         pntLimitToAlpha(format_.planes[0], colour, top, colour.height);
     }
     isDecoded_ = true;
+}
+
+// Row after row through the room of one, from which the pixels are picked.
+bool pntImageWindow::decodeCoarse(const cmnRectInt& rect, int32_t top) {
+    const auto [left, upper, width, height] = image_.allPixels();
+    const auto pixelAt = [this](int32_t place, int32_t size) {
+        return std::min(place * step_ + step_ / 2, size - 1);
+    };
+    pntBitmapFeral row(format_, {0, 0, width, 1});
+    row.alloc();
+    for (int32_t y = rect.y0 + top; y < rect.y1; ++y) {
+        const int32_t from = pixelAt(y, height);
+        if (!image_.decode({0, from, width, from + 1}, rowsOf(row.planes[0], 0), alphaOf(row, 0)))
+            return false;
+        for (uint32_t i = 0; i < format_.planeCount; ++i) {
+            pntPlane_t& plane = pixels_->planes[i];
+            pickPixels(row.planes[i].data, format_.planes[i].storedBits(),
+                       static_cast<uint32_t>(pixelAt(rect.x0, width)), static_cast<uint32_t>(step_),
+                       static_cast<uint32_t>(widthOf(rect)), rowsOf(plane, y - rect.y0).data);
+        }
+    }
+    return true;
 }

@@ -16,8 +16,10 @@
 class pntImageWindow : public cmnHeapObject, private pntMemUser {
   public:
     // The image has been read. It outlives the window, as do the format of its pixels and its
-    // palette, which may be null.
-    pntImageWindow(pntImage& image, const pntFormat_t& format, const cmnColorPalette* palette);
+    // palette, which may be null. The window shows one pixel of each `step` across and down, as if
+    // the image had no others.
+    pntImageWindow(pntImage& image, const pntFormat_t& format, const cmnColorPalette* palette,
+                   uint32_t step);
     ~pntImageWindow() override;
 
     // At least the pixels of a region of the image, each at its place; valid until the next call.
@@ -57,8 +59,10 @@ class pntImageWindow : public cmnHeapObject, private pntMemUser {
     cmnRectInt columnsAround(const cmnRectInt& region, int64_t columns) const;
     pntLockedBitmap moveTo(const cmnRectInt& rect, int32_t keptRows);
     void decodeFrom(int32_t top);
+    bool decodeCoarse(const cmnRectInt& rect, int32_t top);
 
     pntImage& image_;
+    const int32_t step_;
     const pntFormat_t& format_;
     const cmnColorPalette* const palette_;
     const cmnRectInt whole_;

@@ -10,12 +10,13 @@
 struct PlainOutput : TestOutput {
     bool convertImage(const pntBitmap& source, pntBitmap& destination, const cmnRect&,
                       uint32_t&) override {
-        if (refuses)
-            return fail(pntOutConversion);
+        if (refusal)
+            return fail(refusal);
         ++images;
         source.convertInto(destination);
         return succeed();
     }
+    uint32_t refusal = pntOutSuccess;  // why images aren't converted
 };
 
 // A page to draw images on.

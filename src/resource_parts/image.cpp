@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "config/config.h"
+#include "foundation/attempt.h"
 #include "package/package.h"
 #include "resource_parts/alpha_plane.h"
 #include "resource_parts/image_core.h"
@@ -36,17 +37,11 @@ const auto& formatOf(uint32_t kind, bool overStream = false) {
     throw cmnException("xpsImage::xpsImage", text, kind);
 }
 
-// Runs an operation of an image; false when it failed, which then has been recorded.
+// Runs an operation of an image; false after an event.
 template <class Work>
 bool guarded(const char* location, Work&& work) {
-    try {
-        work();
-        return true;
-    } catch (const cmnException&) {
-    } catch (const std::exception& e) {
-        cmnErrorLog::Add(7, 6, cmnRecord, location, "Exception - %s", e.what());
-    }
-    return false;
+    return cmnAttempt(
+        location, [&] { return work(), true; }, 7);
 }
 
 // Copies bits from anywhere in a row to the beginning of another.
@@ -120,7 +115,6 @@ uint32_t xpsImage::TypeDetect(cmnStream& stream) {
 
 const xpsImageInfo* xpsImage::info() {
     if (!queried_) {
-        queried_ = true;
         valid_ = guarded("xpsImage::info", [&] {
             xpsImageInfo info;
             core_.queryInfo(*this, info);
@@ -132,6 +126,7 @@ const xpsImageInfo* xpsImage::info() {
             embeddedProfile_ = profile.empty() ? nullptr : &xpsEmbeddedProfile(*package(), profile);
             info_ = std::move(info);
         });
+        queried_ = true;
     }
     return valid_ ? &info_ : nullptr;
 }
@@ -241,13 +236,13 @@ bool xpsImage::decode(const cmnRectInt& rectangle, const xpsImageRows& pixels,
                               info_.format.has(xpsPixelAlphaMask) ? 1 : 8, location);
         readRows(rectangle, rows, plane);
     });
-    if (!good || reader_->next() == reader_->height)
+    if (good && reader_->next() == reader_->height)
         closeDecoder();
     return good;
 }
 
 void xpsImage::readRows(const cmnRectInt& rectangle, const xpsImageRows& pixels,
-                        const xpsImageRows& alpha) {
+                        const xpsImageRows& alpha) try {
     const uint32_t width = rectangle.x1 - rectangle.x0;
     const uint32_t height = rectangle.y1 - rectangle.y0;
     const uint32_t top = rectangle.y0;
@@ -282,6 +277,9 @@ void xpsImage::readRows(const cmnRectInt& rectangle, const xpsImageRows& pixels,
     }
     if (alpha.data)
         xpsFillAlphaPlane(info_, width, height, pixels, alpha);
+} catch (const std::exception&) {
+    closeDecoder();  // which may have given some of the rows
+    throw;
 }
 
 bool xpsImage::decodeForAlphaCheck(const xpsImageRows& row, xpsAlphaCheck& check,

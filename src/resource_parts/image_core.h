@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstdint>
 #include <cstdio>
@@ -8,6 +9,7 @@
 
 #include "foundation/failure.h"
 #include "foundation/memory.h"
+#include "foundation/meter.h"
 #include "resource_parts/image.h"
 
 // What the parts of one image format have in common. Failures are recorded and thrown.
@@ -17,13 +19,21 @@ using xpsBytes = std::vector<uint8_t, cmnAllocator<uint8_t>>;
 // Gives the rows of an image from the top, whole. Stays open between the bands of a page.
 class xpsImageReader : public cmnHeapObject {
   public:
-    explicit xpsImageReader(uint32_t height) : height(height) {}
+    // `byte` is what a byte of the rows costs.
+    xpsImageReader(const xpsImageInfo& info, const cmnWork& byte)
+        : height(info.height), rowBytes_(info.format.rowBytes(info.width)), byte_(byte) {}
     virtual ~xpsImageReader() = default;
 
     // The next `count` rows, which there must be, `stride` bytes apart; 0 to pass rows by.
     void read(uint8_t* rows, uint64_t stride, uint32_t count) {
-        readRows(rows, stride, count);
-        next_ += count;
+        while (count) {
+            const uint32_t n = std::min(count, rowsAtOnce());
+            cmnMeter::charge(byte_, n * rowBytes_);
+            readRows(rows, stride, n);
+            next_ += n;
+            count -= n;
+            rows += n * stride;
+        }
     }
     // Goes on to a row below, with room for one row in `scratch`.
     void skipTo(uint32_t row, uint8_t* scratch) {
@@ -39,10 +49,19 @@ class xpsImageReader : public cmnHeapObject {
 
   protected:
     virtual void readRows(uint8_t* rows, uint64_t stride, uint32_t count) = 0;
+    // Few enough for a cancel to be heard between them.
+    virtual uint32_t rowsAtOnce() const {
+        constexpr uint64_t bytes = 4 << 20;
+        return static_cast<uint32_t>(std::max<uint64_t>(bytes / rowBytes_, 1));
+    }
     // Formats that need not decode all rows go as near to `row` as they can, and tell where to.
     virtual uint32_t passRows(uint32_t /*row*/) { return next_; }
 
+    uint64_t rowBytes() const noexcept { return rowBytes_; }
+
   private:
+    const uint64_t rowBytes_;
+    const cmnWork byte_;
     uint32_t next_ = 0;
 };
 

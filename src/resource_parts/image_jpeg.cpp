@@ -61,9 +61,13 @@ class Decompressor {
         };
         source_.resync_to_restart = jpeg_resync_to_restart;
         codec_.src = &source_;
+        // Called for each row of blocks in each scan, and with the rows that are given out.
         progress_.progress_monitor = [](j_common_ptr codec) {
+            Decompressor& own = self(codec);
             if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > scanLimit)
-                self(codec).jump_.leave("Too many scans");
+                own.jump_.leave("Too many scans");
+            if (!cmnMeter::spend(cmnCost::jpegBlock.of(own.blocksInRow_)))
+                own.jump_.leave("Stopped");
         };
         codec_.progress = &progress_;
     }
@@ -96,6 +100,17 @@ class Decompressor {
     // From now on all scans must be there, up to the end marker. Where rows come as they are read,
     // the decoder notices itself what is missing.
     void needEnd() noexcept { needsEnd_ = true; }
+    // The image comes in several scans, and is held whole until the last one. Answers the memory.
+    uint64_t holdWhole() {
+        uint64_t blocks = 0;
+        for (int i = 0; i < codec_.num_components; ++i) {
+            const jpeg_component_info& component = codec_.comp_info[i];
+            blocks += uint64_t{component.width_in_blocks} * component.height_in_blocks;
+        }
+        cmnMeter::require(blocks * sizeof(JBLOCK));
+        blocksInRow_ = blocks / codec_.total_iMCU_rows;
+        return blocks * sizeof(JBLOCK);
+    }
 
     jpeg_decompress_struct& codec() noexcept { return codec_; }
 
@@ -105,7 +120,10 @@ class Decompressor {
     static Decompressor& self(j_common_ptr codec) {
         return *static_cast<Decompressor*>(codec->client_data);
     }
-    [[noreturn]] void fail() { xpsImageFail(image_, 6, location_, fatalError, jump_.message); }
+    [[noreturn]] void fail() {
+        cmnMeter::charge(0);  // throws when that was the reason
+        xpsImageFail(image_, 6, location_, fatalError, jump_.message);
+    }
 
     // Called inside libjpeg: nothing may be thrown from here.
     void fill() {
@@ -169,6 +187,7 @@ class Decompressor {
     bool damaged_ = false;  // and an event tells
     bool cut_ = false;
     bool needsEnd_ = false;
+    uint64_t blocksInRow_ = 0;  // of several scans
 };
 
 // --- header ---
@@ -297,14 +316,13 @@ void readFormat(const jpeg_decompress_struct& codec, xpsPixelFormat& format) {
 class Reader : public xpsImageReader {
   public:
     Reader(xpsImage& image, const xpsImageInfo& info)
-        : xpsImageReader(info.height), file_(image, "xpsImageJpeg::decode") {
+        : xpsImageReader(info, cmnCost::jpegByte), file_(image, "xpsImageJpeg::decode") {
         jpeg_decompress_struct& codec = file_.codec();
         file_.readHeader(false);
         if (codec.image_width != info.width || codec.image_height != info.height)
             xpsImageFail(image, 6, "xpsImageJpeg::decode", "%ls: JPEG has changed");
         // Whoever writes inks with an Adobe marker writes them inverted, as YCCK or as they are.
         complement_ = codec.out_color_space == JCS_CMYK && codec.saw_Adobe_marker;
-        rowBytes_ = info.format.rowBytes(info.width);
         codec.dct_method = JDCT_IFAST;
         codec.do_fancy_upsampling = FALSE;
         // Every block takes at least a bit.
@@ -313,13 +331,8 @@ class Reader : public xpsImageReader {
             uint64_t{info.width} * info.height / 64 > size * 8)
             xpsImageFail(image, 6, "xpsImageJpeg::decode",
                          "%ls: JPEG data ends before the image does");
-        // Buffers for some rows of blocks, and with several scans the coefficients of all.
         const bool scans = jpeg_has_multiple_scans(&codec);
-        memory_ = inputSize + 48 * rowBytes_;
-        for (int i = 0; scans && i < codec.num_components; ++i) {
-            const jpeg_component_info& component = codec.comp_info[i];
-            memory_ += sizeof(JBLOCK) * component.width_in_blocks * component.height_in_blocks;
-        }
+        memory_ = inputSize + 48 * rowBytes() + (scans ? file_.holdWhole() : 0);
         if (scans || codec.arith_code)
             file_.needEnd();
         file_.run([&] { jpeg_start_decompress(&codec); });
@@ -339,7 +352,7 @@ class Reader : public xpsImageReader {
             file_.run([&] { got = jpeg_read_scanlines(&codec, lines, wanted); });
             if (complement_)
                 for (uint32_t i = 0; i < got; ++i)
-                    std::transform(lines[i], lines[i] + rowBytes_, lines[i],
+                    std::transform(lines[i], lines[i] + rowBytes(), lines[i],
                                    [](uint8_t v) { return static_cast<uint8_t>(~v); });
             rows += got * stride;
             count -= got;
@@ -348,7 +361,6 @@ class Reader : public xpsImageReader {
 
   private:
     Decompressor file_;
-    uint64_t rowBytes_;
     uint64_t memory_;
     bool complement_;
 };

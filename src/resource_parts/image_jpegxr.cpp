@@ -540,18 +540,25 @@ struct Mailbox {
 
 // The child process of a job. After a failure its memory can't be trusted, and it gets no more
 // work.
-class Worker {
+class Worker : public std::enable_shared_from_this<Worker> {
   public:
+    Worker() = default;
+    ~Worker() {
+        if (current_ == this)
+            current_ = nullptr;
+    }
+    Worker(const Worker&) = delete;
+    Worker& operator=(const Worker&) = delete;
+
     // That of the job on this thread, or a new one. It lasts as long as the images that have used
     // it.
     static std::shared_ptr<Worker> of(xpsImage& image, const char* location) {
-        static thread_local std::weak_ptr<Worker> current;
-        std::shared_ptr<Worker> worker = current.lock();
+        std::shared_ptr<Worker> worker = current_ ? current_->shared_from_this() : nullptr;
         if (!worker || !worker->process_) {
             worker = std::make_shared<Worker>();
             if (const platformError error = worker->process_->start(serve, worker.get()))
                 xpsImageFail(image, 5, location, "%ls: No process to be had; err: %u", error);
-            current = worker;
+            current_ = worker.get();
         }
         image.codecState = worker;
         return worker;
@@ -561,14 +568,14 @@ class Worker {
     bool hasServedOthers() const { return decodersMade_ > 1; }
     uint8_t* data() const { return mailbox().data; }
 
-    bool run(Order order, uint32_t decoder, const Image& image, const opcPackage& package) {
+    bool run(Order order, uint32_t decoder, const Image& image) {
         if (!process_)
             return false;
         Mailbox& box = mailbox();
         box.order = order;
         box.decoder = decoder;
         box.image = image;
-        if (process_->run([&] { return package.cancelled(); }) < 0)
+        if (process_->run([] { return !cmnMeter::spend(0); }) < 0)
             process_.reset();
         return process_.has_value();
     }
@@ -589,6 +596,10 @@ class Worker {
         return 0;
     }
 
+    // A plain pointer: to destroy an object with its thread the system needs memory, and ends the
+    // process when there is none.
+    static inline thread_local Worker* current_ = nullptr;
+
     platformSharedMemory shared_{sizeof(Mailbox)};
     std::optional<platformChildProcess> process_{std::in_place};
     uint32_t decodersMade_ = 0;
@@ -600,7 +611,7 @@ class Worker {
 class Reader : public xpsImageReader {
   public:
     Reader(xpsImage& part, const xpsImageInfo& info)
-        : xpsImageReader(info.height), part_(part), image_(describe(part, info)) {
+        : xpsImageReader(info, cmnCost::jpegXrByte), part_(part), image_(describe(part, info)) {
         if (image_.slabSize() > slabLimit || image_.rowBytes() > sizeof Mailbox::data)
             xpsImageFail(part, 5, location, "%ls: Image is too large to be turned");
     }
@@ -642,17 +653,16 @@ class Reader : public xpsImageReader {
     }
     bool step(uint32_t rows) {
         given_ += rows;
-        return worker_->run({std::exchange(waiting_, 0), rows}, decoder_, image_, *part_.package());
+        return worker_->run({std::exchange(waiting_, 0), rows}, decoder_, image_);
     }
 
     // Gets rows into the worker's data. A failure may be another image's doing, unless the worker
     // has seen none.
     void fetch(uint32_t first, uint32_t count) {
         bool good = (worker_ || openAt(first)) && step(count);
-        if (!good && worker_->hasServedOthers() && !part_.package()->cancelled())
+        if (!good && worker_->hasServedOthers() && cmnMeter::spend(0))
             good = openAt(first) && step(count);
-        if (part_.package()->cancelled())
-            throw cmnException(location, "Cancel detected");
+        cmnMeter::charge(0);
         if (!good)
             xpsImageFail(part_, 9, location, "%ls: Failed to decode image");
     }

@@ -322,7 +322,7 @@ class File : public Codec {
 class Reader : public xpsImageReader {
   public:
     Reader(xpsImage& image, const xpsImageInfo& info)
-        : xpsImageReader(info.height), file_(image, info) {}
+        : xpsImageReader(info, cmnCost::pngByte), file_(image, info) {}
     uint64_t memory() const override { return 100000; }
 
   protected:
@@ -340,15 +340,12 @@ class Reader : public xpsImageReader {
 class InterlacedReader : public xpsImageReader {
   public:
     InterlacedReader(xpsImage& image, const xpsImageInfo& info)
-        : xpsImageReader(info.height),
-          image_(image),
-          info_(info),
-          rowBytes_(info.format.rowBytes(info.width)) {}
-    uint64_t memory() const override { return (slabEnd_ - slabBegin_) * rowBytes_; }
+        : xpsImageReader(info, {}), image_(image), info_(info) {}
+    uint64_t memory() const override { return (slabEnd_ - slabBegin_) * rowBytes(); }
 
   protected:
     void readRows(uint8_t* rows, uint64_t stride, uint32_t count) override {
-        if (count == height && stride >= rowBytes_) {
+        if (count == height && stride >= rowBytes()) {
             decode(0, height, rows, stride);
             return;
         }
@@ -356,31 +353,34 @@ class InterlacedReader : public xpsImageReader {
             if (y < slabBegin_ || y >= slabEnd_) {
                 slabBegin_ = y;
                 slabEnd_ = static_cast<uint32_t>(
-                    std::min<uint64_t>(height, y + std::max<uint64_t>(1, slabSize / rowBytes_)));
+                    std::min<uint64_t>(height, y + std::max<uint64_t>(1, slabSize / rowBytes())));
                 slab_.reset();
-                slab_ = xpsLargeBlock((slabEnd_ - slabBegin_) * rowBytes_);
-                decode(slabBegin_, slabEnd_, slab_.get(), rowBytes_);
+                slab_ = xpsLargeBlock((slabEnd_ - slabBegin_) * rowBytes());
+                decode(slabBegin_, slabEnd_, slab_.get(), rowBytes());
             }
-            std::memcpy(rows, slab_.get() + (y - slabBegin_) * rowBytes_, rowBytes_);
+            std::memcpy(rows, slab_.get() + (y - slabBegin_) * rowBytes(), rowBytes());
         }
     }
     uint32_t passRows(uint32_t row) override { return row; }
+    uint32_t rowsAtOnce() const override { return height; }
 
   private:
     void decode(uint32_t begin, uint32_t end, uint8_t* rows, uint64_t stride) {
         File file(image_, info_);
         file.run([&] {
             for (int pass = 0; pass < PNG_INTERLACE_ADAM7_PASSES; ++pass)
-                for (uint32_t y = 0; y < height; ++y)
+                for (uint32_t y = 0; y < height; ++y) {
+                    // Each pass brings a part of the rows, and spreads it over others.
+                    cmnMeter::charge(cmnCost::pngByte, rowBytes() / 4);
                     png_read_row(file.png,
                                  y >= begin && y < end ? rows + (y - begin) * stride : nullptr,
                                  nullptr);
+                }
         });
     }
 
     xpsImage& image_;
     const xpsImageInfo& info_;
-    uint64_t rowBytes_;
     cmnBlock<uint8_t[]> slab_;
     uint32_t slabBegin_ = 0;
     uint32_t slabEnd_ = 0;

@@ -246,7 +246,8 @@ class Unpacker {
 class Reader : public xpsImageReader {
   public:
     Reader(xpsImage& image, const xpsImageInfo& info)
-        : xpsImageReader(info.height), rowBytes_(info.format.rowBytes(info.width)) {
+        : xpsImageReader(info, info.format.has(xpsPixelCompressed) ? cmnCost::tiffByte
+                                                                   : cmnCost::tiffPlainByte) {
         open(image);
         const File& file = *files_[0];
         const Layout layout(file);
@@ -274,7 +275,7 @@ class Reader : public xpsImageReader {
                                           : 0x0000FFFF0000FFFF;
     }
 
-    uint64_t memory() const override { return rowsPerStrip_ * rowBytes_ + fileRow_.size(); }
+    uint64_t memory() const override { return rowsPerStrip_ * rowBytes() + fileRow_.size(); }
 
   protected:
     uint32_t passRows(uint32_t row) override {
@@ -304,19 +305,18 @@ class Reader : public xpsImageReader {
     }
     void invert(uint8_t* row) const {
         uint64_t at = 0;
-        for (; at + 8 <= rowBytes_; at += 8) {
+        for (; at + 8 <= rowBytes(); at += 8) {
             uint64_t word;
             std::memcpy(&word, row + at, 8);
             word ^= invert_;
             std::memcpy(row + at, &word, 8);
         }
-        for (uint32_t i = 0; at < rowBytes_; ++at, ++i)
+        for (uint32_t i = 0; at < rowBytes(); ++at, ++i)
             row[at] ^= static_cast<uint8_t>(invert_ >> 8 * i);
     }
 
     std::vector<std::unique_ptr<File>> files_;  // one, or one for each channel
-    uint64_t rowBytes_;
-    uint32_t samplesInFile_;  // of each pixel, in a row of one of the files
+    uint32_t samplesInFile_;                    // of each pixel, in a row of one of the files
     uint32_t rowsPerStrip_;
     bool compressed_;
     uint64_t invert_ = 0;               // the bits that white-is-zero turns round

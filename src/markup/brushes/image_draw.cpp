@@ -75,8 +75,6 @@ void xamlImageBrush::drawOnce(const xamlBrushJob& job, const cmnRect& viewport,
     const cmnRef<pntImageTransformed> image = drawable().getTransformed(
         {viewbox_, viewport, transform, profile_},
         _renderFormat(*job.target.format, job.walker.colors, false), part, job.hints, job.walker);
-    if (!image)
-        throw cmnException("xamlImageBrush::draw", "Could not reference image");
     job.paint(image->pixels(), image->coverage());
 }
 
@@ -95,8 +93,6 @@ void xamlImageBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const c
     const cmnRef<pntImageTransformed> image =
         drawable().getTransformedCached({viewbox_, viewport_, transform, profile_}, *pixels.format,
                                         part, {true, true, true, true}, job.hints, job.walker);
-    if (!image)
-        throw cmnException("xamlImageBrush::draw", "Could not reference image");
     image->moveTo(0, 0);
     const cmnRectInt rect = cmnRectIntersectTo(image->pixels().rect(), part);
     if (cmnRectIsEmpty(rect))
