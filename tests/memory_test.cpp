@@ -6,18 +6,10 @@
 
 #include <atomic>
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <set>
 
-#include "descriptions/test_printer.h"
-#include "filter/job.h"
-#include "foundation/file_streams.h"
-#include "foundation/progress.h"
 #include "package/relationship_types.h"
-#include "platform/file.h"
+#include "test_job.h"
 #include "xps/test_document.h"
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -59,11 +51,6 @@ void* realloc(void* block, size_t size) {
 
 namespace {
 
-std::string contentOf(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 // A page with a bit of everything.
 std::string makeDocument() {
     TestDocument document({1});
@@ -85,19 +72,6 @@ std::string makeDocument() {
     return makeArchive(document.parts);
 }
 
-// Signed, with two pages a side on both sides of a sheet, watermarks and an overlay.
-std::string makeSignedDocument(const std::string& argument = "") {
-    const std::string command =
-        "/usr/bin/python3 -B '" SOURCE_DIR "/tests/jobs/test_everything.py' " + argument;
-    FILE* const script = popen(command.c_str(), "r");
-    REQUIRE(script);
-    std::string bytes;
-    for (int c; (c = fgetc(script)) != EOF;)
-        bytes += static_cast<char>(c);
-    REQUIRE(pclose(script) == 0);
-    return bytes;
-}
-
 // Glyphs may have been drawn another way, which changes some pixels at their edges.
 bool looksLike(const std::string& page, const std::string& good) {
     if (page.size() != good.size())
@@ -108,73 +82,47 @@ bool looksLike(const std::string& page, const std::string& good) {
     return differing < 200;
 }
 
-// Prints the document; the pages are what is in the folder afterwards.
-struct Job : TestPrinter {
-    explicit Job(std::string bytes) : document(std::move(bytes)) {
-        REQUIRE(platformTemporaryFolder(folder) == ERROR_SUCCESS);
-        folder.pop_back();
-    }
-    std::u16string bitmapFolder() override { return folder; }
+struct Job : PrintJob {
+    using PrintJob::PrintJob;
     void logged(uint32_t, uint32_t, std::u16string_view text) override {
         if (!isQuiet)
             MESSAGE(platformNarrow(text));
     }
-
-    // `failing`: the number of the allocation that gets nothing.
-    bool run(int64_t failing = -1) {
-        const auto input = cmnMake<cmnStreamMem>(std::string_view(document));
-        cmnProgress progress;
-        const char16_t* const printer = u"" SOURCE_DIR "/samples/printer/bitmap_cfg.xml";
+    bool process(cmnStream& input, cmnStream& output, const cfgCreationBlock_t& block) override {
         failAt(failing);
-        const bool printed =
-            XpsTestProcess(input.get(), nullptr, 1, printer, &block, nullptr, &progress);
-        const int64_t made = allocations;
+        const bool printed = PrintJob::process(input, output, block);
+        made = allocations;
         failAt(-1);
-        allocations = made;
         return printed;
     }
-    // One behind the other.
-    std::string pages() const {
-        std::set<std::filesystem::path> files;
-        for (const auto& entry : std::filesystem::directory_iterator(platformNativePath(folder)))
-            if (entry.path().extension() == ".bmp")
-                files.insert(entry.path());
-        std::string bytes;
-        for (const std::filesystem::path& file : files) {
-            bytes += contentOf(file);
-            std::filesystem::remove(file);
-        }
-        return bytes;
-    }
 
-    const std::string document;
-    std::u16string folder;
+    int64_t failing = -1;  // the number of the allocation that gets nothing
+    int64_t made = 0;
     bool isQuiet = false;
-    const cfgCreationBlock_t block = creation();
 };
 
-// Each allocation fails in its turn.
-void checkFailures(std::string document) {
-    Job job(std::move(document));
+// Allocations fail in their turn, one a job: each, or each so many.
+void checkFailures(std::string document, bool withModule = false, int64_t step = 1) {
+    Job job(std::move(document), withModule);
     REQUIRE(job.run());
     const std::string good = job.pages();
     REQUIRE(good.size() > 1000);
-    REQUIRE(job.run(INT64_MAX));  // the first job also made what stays for all
-    const int64_t total = allocations;
+    REQUIRE(job.run());  // the first job also made what stays for all
+    const int64_t total = job.made;
     CHECK(job.pages() == good);
 
     REQUIRE(total > 500);
 
     int64_t refused = 0;
     job.isQuiet = true;
-    for (int64_t place = 0; place < total; ++place) {
-        CAPTURE(place);
-        const bool printed = job.run(place);
+    for (job.failing = 0; job.failing < total; job.failing += step) {
+        CAPTURE(job.failing);
+        const bool printed = job.run();
         const bool isGood = looksLike(job.pages(), good);
         refused += !printed;
         CHECK((isGood || !printed));
     }
-    CHECK(refused > 300);
+    CHECK(refused > 300 / step);
 }
 
 }  // namespace
@@ -186,18 +134,24 @@ TEST_CASE("a job ends well when memory runs out") {
 
 TEST_CASE("so does one with layout, marks and a signature") {
     if (kCounts)
-        checkFailures(makeSignedDocument());
+        checkFailures(documentBy("test_everything.py"));
+}
+
+TEST_CASE("no image is left out when its conversion finds no memory") {
+    for (const bool withModule : {false, true})
+        if (kCounts)
+            checkFailures(documentBy("test_colors.py"), withModule, 7);
 }
 
 TEST_CASE("no lack of memory lets a package pass whose signature is broken") {
     if (!kCounts)
         return;
-    Job job(makeSignedDocument("changed"));
+    Job job(documentBy("test_everything.py changed"));
     job.isQuiet = true;
-    REQUIRE(!job.run(INT64_MAX));
-    for (int64_t place = allocations; place--;) {
-        CAPTURE(place);
-        CHECK(!job.run(place));
+    REQUIRE(!job.run());
+    for (job.failing = job.made; job.failing--;) {
+        CAPTURE(job.failing);
+        CHECK(!job.run());
         CHECK(job.pages().empty());
     }
 }
