@@ -4,6 +4,8 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <new>
+
 #include "host/file.h"
 #include "host/objects.h"
 #include "platform/file.h"
@@ -151,7 +153,11 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, const std::s
         // The pages of an earlier job would pass for pages of this one.
         for (const std::u16string& name : bitmapsIn(folder))
             platformFileDelete(folder + u'/' + name);
-        failure = process(filter, printer, input, std::move(file), *writer.get(), stop);
+        try {
+            failure = process(filter, printer, input, std::move(file), *writer.get(), stop);
+        } catch (const std::bad_alloc&) {
+            failure = "out of memory";
+        }
     });
     if (!hasRun)
         failure = "stopped";
