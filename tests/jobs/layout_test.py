@@ -204,6 +204,7 @@ class Sheets(SheetsTest):
         def back(option):
             return cover("Back", option, media(2))
 
+        blank = blank_exception("2", "After", media(4))
         self.check([
             (3, [back("PrintFront")], "1 2 3@2"),
             (3, [back("PrintBoth")], "1 2@2 3"),
@@ -214,6 +215,9 @@ class Sheets(SheetsTest):
             (4, [back("PrintBoth"), duplex()], "1/2 3/4@2"),
             (3, [back("BlankCover"), duplex()], "1/2 3/- -/-@2"),
             (4, [back("PrintBack"), duplex(), reverse()], "4/-@2 -/3 2/1"),
+            (2, [back("PrintFront"), blank], "1 2@2 -@4"),
+            (2, [back("PrintFront"), blank, duplex()], "1/- 2/-@2 -/-@4"),
+            (2, [back("BlankCover"), blank], "1 2 -@4 -@2"),
         ])
 
     def test_interleaves(self):

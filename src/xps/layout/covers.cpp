@@ -57,12 +57,23 @@ bool xpsLayoutKelCoverFront::flush() {
     return (!first_ || passCover({std::move(first_), nullptr})) && xpsLayout::flush();
 }
 
-// The cover is the last sheet, or one behind it. In a one-sided document two pages are held for
-// both of its sides; the second one stays an ordinary page.
+// The cover is the last sheet with a page, or a blank one behind all. In a one-sided document two
+// pages are held for both of its sides; the second one stays an ordinary page.
 bool xpsLayoutKelCoverBack::sheet(xpsSheet sheet) {
+    candidates_ += mayBeCover(sheet);
     held_.push_back(std::move(sheet));
     const size_t pages = !document_.duplex && setting_.code() == ptCoverPrintBoth ? 2 : 1;
-    return held_.size() <= pages || passSheet(takeHeld());
+    while (candidates_ > pages || (candidates_ && !mayBeCover(held_.front()))) {
+        candidates_ -= mayBeCover(held_.front());
+        if (!passSheet(takeHeld()))
+            return false;
+    }
+    return true;
+}
+
+bool xpsLayoutKelCoverBack::mayBeCover(const xpsSheet& sheet) const {
+    return setting_.code() == ptCoverBlank || !sheet.front->has(xpsPageBlank) ||
+           (sheet.back && !sheet.back->has(xpsPageBlank));
 }
 
 xpsSheet xpsLayoutKelCoverBack::takeHeld() {
@@ -74,7 +85,10 @@ xpsSheet xpsLayoutKelCoverBack::takeHeld() {
 bool xpsLayoutKelCoverBack::flush() {
     if (!held_.empty() && !passLast(takeHeld()))
         return false;
-    return (held_.empty() || passSheet(takeHeld())) && xpsLayout::flush();
+    while (!held_.empty())
+        if (!passSheet(takeHeld()))
+            return false;
+    return xpsLayout::flush();
 }
 
 bool xpsLayoutKelCoverBack::passLast(xpsSheet last) {

@@ -47,6 +47,8 @@ class xpsLayoutKelCoverBack final : public xpsLayoutKelCover {
     bool sheet(xpsSheet sheet) override;
     xpsSheet takeHeld();
     bool passLast(xpsSheet last);
+    bool mayBeCover(const xpsSheet& sheet) const;
 
-    xpsSheetQueue held_;  // the last ones
+    xpsSheetQueue held_;     // from the one that is the cover if no other comes
+    size_t candidates_ = 0;  // those of them that may be the cover
 };
