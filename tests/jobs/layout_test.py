@@ -28,6 +28,11 @@ def fitted(size, cell):
     return (x, y, x + size[0] * scale, y + size[1] * scale)
 
 
+def printed_sides(text):
+    return feature("kel:DocumentPageRanges", "kel:SpecifiedPages", scored("kel:Pages", text),
+                   inner=[feature("kel:Stage", "kel:PrinterImpression")])
+
+
 class SeveralPages(SheetsTest):
     # Rows and columns for upright pages.
     GRIDS = {2: (1, 2), 4: (2, 2), 6: (2, 3), 8: (2, 4), 9: (3, 3), 12: (3, 4), 16: (4, 4),
@@ -277,18 +282,13 @@ class Sheets(SheetsTest):
         front = feature("PageForceFrontSide", "ForceFrontSide")
         twice = element("ParameterInit", "PageCopies", value(2))
 
-        def sides(text):
-            return feature("kel:DocumentPageRanges", "kel:SpecifiedPages",
-                           scored("kel:Pages", text),
-                           inner=[feature("kel:Stage", "kel:PrinterImpression")])
-
         # Entries of the document and of its second page.
         for count, entries, second, wanted in (
             (1, [], [], "1"),
             (5, [], [], "1/2 3/4 5"),
-            (6, [sides("1-5")], [], "1/2 3/4 5"),
-            (6, [sides("2-5")], [], "2/3 4/5"),
-            (6, [sides("1-5"), reverse()], [], "5 4/3 2/1"),
+            (6, [printed_sides("1-5")], [], "1/2 3/4 5"),
+            (6, [printed_sides("2-5")], [], "2/3 4/5"),
+            (6, [printed_sides("1-5"), reverse()], [], "5 4/3 2/1"),
             (3, [front, reverse()], [], "-/3 -/2 -/1"),
             (3, [reverse()], [front], "3/2 -/1"),
             (4, [twice], [], "1/2 1/2 3/4 3/4"),
@@ -424,6 +424,12 @@ class Strips(SheetsTest):
         for edge in self.EDGES:
             document = numbered(2, *self.bound(edge, wide=True), size=WIDE)
             self.assertGutterAt(edge, self.sides(document, printer))
+
+    def test_the_gutter_of_chosen_sides(self):
+        """A page that comes on a front though it was a back is bound as a front."""
+        for edge in self.EDGES:
+            document = numbered(5, *self.bound(edge), printed_sides("2-5"))
+            self.assertGutterAt(edge, self.sides(document, self.printer(dpi=300)))
 
     def test_unequal_margins_cut_nothing_off_fitted_pages_however_they_are_turned(self):
         printer = self.printer("NUpScaleMedia", margins=(2, 4, 32, 46), dpi=300)
