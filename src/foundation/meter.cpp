@@ -87,6 +87,10 @@ bool cmnMeter::spend(uint64_t steps) noexcept {
     return !active || !active->isStopped(steps);
 }
 
+bool cmnMeter::isInForce() noexcept {
+    return active;
+}
+
 void cmnMeter::charge(uint64_t steps) {
     if (spend(steps))
         return;

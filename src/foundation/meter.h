@@ -65,6 +65,8 @@ class cmnMeter {
     // The same for engines and for callbacks of C libraries, through which nothing may be thrown.
     // False: end the work; the next charge() throws the reason.
     static bool spend(uint64_t steps) noexcept;
+    // Whether this thread has one.
+    static bool isInForce() noexcept;
 
     // One block of the heap: its memory, and the work of getting it. Throws like charge().
     static void take(uint64_t bytes);

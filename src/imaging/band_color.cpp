@@ -67,6 +67,7 @@ int32_t applyBand(ImxCmmTransform& transform, const IMO_BITMAP& source, IMO_BITM
 
 ImxCmmTransform* ImxCmmTransformCreate(const ImxSource* source) {
     return imxGuard<ImxCmmTransform*>(nullptr, [&]() -> ImxCmmTransform* {
+        const CmmWork work(imxMeter());
         CmmProfilePtr profile;
         if (!source || ImxCmmProfileSourceLoad(*source, profile) != IMX_ERR_SUCCESS || !profile)
             return nullptr;

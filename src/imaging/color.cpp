@@ -13,6 +13,7 @@
 #include "color/wcs/documents.h"
 #include "device/imo.h"
 #include "foundation/memory.h"
+#include "foundation/meter.h"
 #include "imaging/guard.h"
 #include "imaging/source.h"
 #include "platform/path.h"
@@ -175,7 +176,7 @@ int32_t buildWorld(ImxCmmContext* context, const ImxSource* source, ImxCmmWorld*
     if (!context || !source || !world)
         return IMX_ERR_INVALIDPARAM;
     return imxGuard(int32_t(IMX_ERR_OUTOFMEMORY), [&] {
-        const CmmWork work(context->engine.meter);
+        const CmmWork work(imxMeter());
         return build();
     });
 }
@@ -279,8 +280,10 @@ int32_t ImxCmmProfileSourceLoad(const ImxSource& source, CmmProfilePtr& profile)
                          : answerOf(CmmProfileLoadMemory(profile, {bytes, {}}), IMX_ERR_CMMPROFILE);
 }
 
-CmmMeter& imxMeterOf(ImxCmmContext& context) {
-    return context.engine.meter;
+CmmMeter imxMeter() {
+    if (!cmnMeter::isInForce())
+        return {};
+    return {[](void*, uint64_t steps) { return cmnMeter::spend(steps); }, nullptr};
 }
 
 bool imxDescribeImage(const IMO_BITMAP& bitmap, CmmPixelBuffer& buffer) {
@@ -308,6 +311,7 @@ int32_t ImxCmmProfileLoad(ImxCmmContext* context, const ImxSource* source,
     if (!context || !source || !profile)
         return IMX_ERR_INVALIDPARAM;
     return imxGuard(int32_t(IMX_ERR_OUTOFMEMORY), [&]() -> int32_t {
+        const CmmWork work(imxMeter());
         auto loaded = std::make_unique<ImxCmmProfile>();
         const int32_t result = ImxCmmProfileSourceLoad(*source, loaded->profile);
         if (result == IMX_ERR_SUCCESS)

@@ -11,6 +11,7 @@
 
 #include "color/wcs/test_documents.h"
 #include "device/imo.h"
+#include "foundation/meter.h"
 #include "platform/file.h"
 #include "platform/path.h"
 
@@ -122,6 +123,24 @@ TEST_CASE("a module may have profiles of its own") {
     CHECK(query(IMX_SOURCE_RESOURCE, "Own", "plain") == IMX_ERR_SUCCESS);
     CHECK(query(IMX_SOURCE_RESOURCE_WIDE, u"Own", u"Quoted") == IMX_ERR_SUCCESS);
     CHECK(query(IMX_SOURCE_RESOURCE_ID, number(10), number(7)) == IMX_ERR_SUCCESS);
+}
+
+TEST_CASE("what a module has made in a job is work of its page") {
+    Context context;
+    const ImxSource profile = builtIn("swop.icm");
+    const auto status = [&] {
+        ImxCmmWorld* world = nullptr;
+        const int32_t result = ImxCmmWorldCreateEx(context.cmm, &profile, &profile, 0, 0, &world);
+        ImxCmmWorldDestroy(world);
+        return result;
+    };
+    cmnAllowance allowance{1 << 20, 10'000'000};
+    {
+        const cmnMeter page(allowance);
+        CHECK(status() == IMX_ERR_CMMWORLD);
+        CHECK(!cmnMeter::spend(0));
+    }
+    CHECK(status() == 0);
 }
 
 TEST_CASE("sources that can't be used are told apart") {

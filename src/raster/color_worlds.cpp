@@ -8,7 +8,6 @@
 #include "bitmap/encoding.h"
 #include "color/transform/world.h"
 #include "foundation/attempt.h"
-#include "imaging/color.h"
 #include "raster/color_encode.h"
 #include "resource_parts/profile.h"
 
@@ -134,7 +133,6 @@ pntOutCmm::pntOutCmm(uint64_t worldBytes) : cmm_(ImxCmmInit()), worldBytes_(worl
     if (!cmm_)
         cmnErrorLog::Add(8, 6, cmnRecordAndThrow, "pntOutCmm::pntOutCmm",
                          "Failed to initialize color manager");
-    imxMeterOf(*cmm_).spend = [](void*, uint64_t steps) { return cmnMeter::spend(steps); };
 }
 
 pntOutCmm::~pntOutCmm() = default;

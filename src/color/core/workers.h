@@ -1,5 +1,4 @@
-// The context of the engine's callers: who follows the work, and the worker threads on which large
-// images are transformed.
+// The context of the engine's callers: the worker threads on which large images are transformed.
 #pragma once
 
 #include <cstdint>
@@ -39,8 +38,6 @@ class CmmContext {
 
     // 1 when everything runs on the caller's thread.
     uint32_t workers() const { return workers_; }
-
-    CmmMeter meter;
 
   private:
     friend CmmStatus CmmWorkersRun(CmmContext&, const CmmTransform&, const CmmPixelBuffer&,
