@@ -2,7 +2,6 @@
 #include <cstring>
 
 #include "foundation/attempt.h"
-#include "foundation/meter.h"
 #include "package/zip_reader.h"
 
 // Reading an archive front to back, as it arrives: each member's local header, then its data, which
@@ -102,9 +101,7 @@ opcZipMember* opcZip::walk() {
         members_->add(member.get());
         return member.release();
     } catch (const std::exception&) {
-        cmnErrorLog* const log = cmnErrorLog::active();
-        const bool stopped = !cmnMeter::spend(0);
-        if (log && log->empty() && !stopped)
+        if (cmnErrorLog* log = cmnErrorLog::active(); log && log->empty())
             log->addEvent(13, 1, cmnRecord, walkLocation, "Invalid archive data encountered");
         throw;
     }
