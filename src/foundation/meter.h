@@ -118,8 +118,8 @@ constexpr cmnWork newPoint{40};  // of a curve or an outline
 constexpr cmnWork arcPoint{160};
 constexpr cmnWork arc{400};     // measured
 constexpr cmnWork dash{1};      // passed over at a figure's begin
-constexpr cmnWork crossing{6};  // of an edge and a row
-constexpr cmnWork run{30};      // of pixels, looked up and copied
+constexpr cmnWork crossing{9};  // of an edge and a row
+constexpr cmnWork lineRun{6};   // of a thin line's pixels in a row or column
 // Colours and text.
 constexpr cmnWork color{150};     // converted or mixed
 constexpr cmnWork rampColor{75};  // looked up in a gradient
@@ -130,13 +130,14 @@ constexpr cmnWork fontBytes{1, 4};    // read from a part, or summed up for a fa
 constexpr cmnWork charStringByte{2};  // followed to the top of a glyph
 constexpr cmnWork outlineByte{8};     // that the system's rasterizer reads for a glyph
 // Pixels.
-constexpr cmnWork solidPixels{1, 6};  // painted with one colour
-constexpr cmnWork maskPixels{1, 32};  // of a mask of bits
-constexpr cmnWork blendedPixel{1};    // painted with an opacity
-constexpr cmnWork mixedPixel{2};      // painted through a bitmap of opacities
-constexpr cmnWork tile{60};           // placed
-constexpr cmnWork image{5000};        // asked for, however small
-constexpr cmnWork imagePixel{4};      // resampled
+constexpr cmnWork solidPixels{1, 12};  // painted with one colour
+constexpr cmnWork stripPixels{3, 4};   // of a gradient
+constexpr cmnWork maskPixels{1, 32};   // of a mask of bits
+constexpr cmnWork blendedPixel{1};     // painted with an opacity
+constexpr cmnWork mixedPixel{2};       // painted through a bitmap of opacities
+constexpr cmnWork tile{60};            // placed
+constexpr cmnWork image{5000};         // asked for, however small
+constexpr cmnWork imagePixel{4};       // resampled
 // Images decoded, by the bytes of their pixels.
 constexpr cmnWork jpegByte{1};
 constexpr cmnWork jpegBlock{30};  // of 64 coefficients, in each of several scans

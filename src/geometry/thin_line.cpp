@@ -167,10 +167,9 @@ void eachSeenLine(const xamlShape& shape, const cmnRectInt& rect, uint32_t width
         if (!stroked || cmnRectIsEmpty(seen) || cmnVec2Equal(p, q) ||
             !std::isfinite(p.x + p.y + q.x + q.y) || !cutFar(rect, p, q))
             return;
-        const auto columns = static_cast<uint64_t>(seen.x1 - seen.x0),
-                   rows = static_cast<uint64_t>(seen.y1 - seen.y0);
-        cmnMeter::charge(cmnCost::run, 1 + std::min(columns, rows));
-        cmnMeter::charge(cmnCost::crossing, rows * width);
+        const bool steep = std::fabs(q.x - p.x) < std::fabs(q.y - p.y);
+        const int32_t steps = steep ? seen.x1 - seen.x0 : seen.y1 - seen.y0;
+        cmnMeter::charge(cmnCost::lineRun, 1 + static_cast<uint64_t>(steps) * width);
         draw(p, q);
     };
     for (const xamlFigure_t& figure : shape.figures)

@@ -86,7 +86,7 @@ class StripPainter {
         const int32_t rows = std::clamp(pixels / (r.x1 - r.x0), 1, r.y1 - r.y0);
         findStrips();
         cmnMeter::charge(cmnCost::color, colors_.size());
-        cmnMeter::charge(cmnCost::blendedPixel, strips_.colors.size() + cmnRectArea(r));
+        cmnMeter::charge(cmnCost::stripPixels, strips_.colors.size() + cmnRectArea(r));
         const bool hasPixels = makeLayers(rows);
         for (int32_t y = r.y0, end; y < r.y1; y = end) {
             end = y + std::min(rows, r.y1 - y);

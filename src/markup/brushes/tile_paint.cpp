@@ -215,6 +215,7 @@ const pntFormat_t& xamlTiledBrush::_renderFormat(const pntFormat_t& target,
 
 xamlTileSheet::xamlTileSheet(const xamlBrushJob& job, const pntFormat_t& format)
     : job_(job), pixels_(format, job.rect, job.walker), painted_(*job.walker.maskFormat, job.rect) {
+    cmnMeter::charge(cmnCost::mixedPixel, cmnRectArea(job.rect));
     painted_.alloc();
     painted_.clear();
     rows_.emplace(pixels_, painted_);
