@@ -102,7 +102,6 @@ class SideOrder {
 
     Entries entries_;
     std::vector<cmnRef<xpsPage>> pages_;  // of the entries
-    xpsTicketCache unforced_;
 
     xpsSheetQueue order_;
     rovModTicketMap changed_;
@@ -120,13 +119,6 @@ void SideOrder::collect(const xpsSheetQueue& sheets) {
 
 void SideOrder::collectSide(const cmnRef<xpsPage>& side, uint32_t face) {
     xpsPage& page = *side;
-    // The module decides what is a front.
-    if (xpsSelected<ptPageForceFront>(page.ticket())) {
-        page.setTicket(unforced_
-                           .get(page.ticket(), package_,
-                                [](ptTicket& own) { return own.pageForceFrontSet(false); })
-                           .get());
-    }
     bool failed = false;
     const cmnRef<ptTicket> merged = ptTicket::merge(ticket_, page.ticket(), &failed);
     if (failed)
