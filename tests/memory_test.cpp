@@ -134,7 +134,7 @@ TEST_CASE("a job ends well when memory runs out") {
 
 TEST_CASE("so does one with layout, marks and a signature") {
     if (kCounts)
-        checkFailures(documentBy("test_everything.py"));
+        checkFailures(documentBy("everything.py"));
 }
 
 TEST_CASE("no image is left out when its conversion finds no memory") {
@@ -146,7 +146,7 @@ TEST_CASE("no image is left out when its conversion finds no memory") {
 TEST_CASE("no lack of memory lets a package pass whose signature is broken") {
     if (!kCounts)
         return;
-    Job job(documentBy("test_everything.py changed"));
+    Job job(documentBy("everything.py changed"));
     job.isQuiet = true;
     REQUIRE(!job.run());
     for (job.failing = job.made; job.failing--;) {

@@ -21,7 +21,7 @@ TEST_CASE("jobs on three threads print what each prints alone") {
         lane.alone = lane.job->pages();
         REQUIRE(lane.alone.size() > 1000);
     };
-    add(documentBy("test_everything.py"), false);
+    add(documentBy("everything.py"), false);
     add(documentBy("test_colors.py"), true);
     add(contentOf(SOURCE_DIR "/samples/specimen.xps"), false);
 

@@ -7,7 +7,7 @@ import harness
 from archives import archive_of, members_of
 from harness import ROOT
 from paper import printed
-from test_sheets import SheetsTest, numbered
+from sheets import SheetsTest, numbered
 from tickets import duplex, element, feature, ticket, value
 
 REPEAT_SHEET, REPEAT_DOC, SMART_COLLATE = 0x2, 0x4, 0x40000  # IMO_CAPS_*

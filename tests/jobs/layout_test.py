@@ -11,7 +11,7 @@ from PIL import Image, ImageOps
 import harness
 from harness import Job, rectangle
 from paper import Sheet, folded, printed
-from test_sheets import (HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on)
+from sheets import (HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on)
 from tickets import (binding, blank_exception, booklet, collate, copies, cover, duplex, feature,
                      element, interleaves, media, media_exception, media_size, n_up, orientation,
                      page_ranges, poster, reverse, scaling, scored, ticket, value)

@@ -11,7 +11,7 @@ from PIL import Image
 
 import harness
 from harness import Job, rectangle
-from test_sheets import HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on
+from sheets import HEIGHT, WIDTH, SheetsTest, box, color, micrometres, numbered, pages_on
 from tickets import (binding, collate, copies, create_overlay, duplex, feature, image_watermark,
                      mark_exception, n_up, orientation, overlay, page_ranges, scaling,
                      text_watermark, ticket)

@@ -7,7 +7,7 @@ import xml.etree.ElementTree as xml
 
 from PIL import Image
 
-from test_sheets import pages_on
+from sheets import pages_on
 
 USUAL_TRAY = 7
 

@@ -7,8 +7,8 @@ from archives import archive_of
 from harness import ROOT, Job, main
 from PIL import Image
 from sample_module_test import run, sheets, tones
-from test_everything import IMAGE_MARK, OVERLAY, PAGE, TEXT_MARK, changed, signed_members
-from test_sheets import box
+from everything import IMAGE_MARK, OVERLAY, PAGE, TEXT_MARK, changed, signed_members
+from sheets import box
 
 PPD_PRINTER, XML_PRINTER = ROOT / "samples/ppd_printer", ROOT / "samples/printer"
 A5 = (560, 793.33)

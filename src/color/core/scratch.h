@@ -30,3 +30,27 @@ inline void CmmCopyValues(std::span<const float> from, std::span<float> to) {
     std::copy_n(from.begin(), n, to.begin());
     std::fill(to.begin() + ptrdiff_t(n), to.end(), 0.0f);
 }
+
+// Sends values through elements in turn: each takes the first of them, as many as it has inputs,
+// and the others travel on behind its outputs. `widest`: no more than so many ever travel.
+// evaluate(element, in, out) does an element's work. Answers how many values passed elements by.
+template <class Elements, class Evaluate>
+uint64_t CmmEvaluateSerial(const Elements& elements, size_t widest, std::span<const float> in,
+                           std::span<float> out, Evaluate&& evaluate) {
+    CmmScratch first(widest), second(widest);
+    std::span<float> from = first.all(), to = second.all();
+    size_t held = std::min(in.size(), widest);
+    std::copy_n(in.begin(), held, from.begin());
+    uint64_t passed = 0;
+    for (const auto& element : elements) {
+        const size_t taken = std::min<size_t>(held, element.inputs());
+        const std::span<float> rest = from.first(held).subspan(taken);
+        evaluate(element, from.first(taken), to.first(element.outputs()));
+        std::copy(rest.begin(), rest.end(), to.begin() + element.outputs());
+        passed += rest.size();
+        held = element.outputs() + rest.size();
+        std::swap(from, to);
+    }
+    CmmCopyValues(from.first(held), out);
+    return passed;
+}

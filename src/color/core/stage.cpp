@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 
 #include "color/core/scratch.h"
 
@@ -90,19 +91,12 @@ void CmmObjectList::CmmListEvaluateSerial(uint32_t flags, std::span<const float>
     for (const CmmStagePtr& element : elements_)
         widest = std::max(widest, held = after(*element, held));
 
-    CmmScratch first(widest), second(widest);
-    std::span<float> from = first.all(), to = second.all();
-    std::copy(in.begin(), in.end(), from.begin());
-    held = in.size();
-    for (const CmmStagePtr& element : elements_) {
-        const size_t taken = std::min<size_t>(held, element->inputs());
-        element->eval(flags, from.first(taken), to.first(element->outputs()));
-        std::copy(from.begin() + ptrdiff_t(taken), from.begin() + ptrdiff_t(held),
-                  to.begin() + element->outputs());
-        held = after(*element, held);
-        std::swap(from, to);
-    }
-    CmmCopyValues(from.first(held), out);
+    const auto stages =
+        elements_ | std::views::transform(
+                        [](const CmmStagePtr& element) -> const CmmStage& { return *element; });
+    CmmEvaluateSerial(stages, widest, in, out,
+                      [flags](const CmmStage& stage, std::span<const float> from,
+                              std::span<float> to) { stage.eval(flags, from, to); });
 }
 
 void CmmObjectList::CmmListEvaluateParallel(uint32_t flags, std::span<const float> in,

@@ -72,12 +72,6 @@ constexpr std::string_view kCurveKinds[] = {
     "Linear",      "InversLinear",      "Gamma",  "InversGamma", "Bezier", "InversBezier",
     "CubicSpline", "InversCubicSpline", "Spline", "InversSpline"};
 
-template <class Row, size_t count>
-const Row* findRow(const Row (&rows)[count], std::string_view name) {
-    const Row* row = std::find_if(rows, rows + count, [&](const Row& r) { return r.name == name; });
-    return row == rows + count ? nullptr : row;
-}
-
 CmmStatus readCount(const CmmXmlElement& element, std::string_view attribute, uint32_t& count) {
     count = uint32_t(CmmXmlInt(element.value(attribute)).value_or(0));
     return count <= CMM_MAX_NODE_VALUES ? CMM_OK : CMM_BAD_MODEL;
@@ -189,9 +183,9 @@ CmmStatus compileCurve(CmmFunctorNode& node, const CmmFunctorSite& site, uint32_
 
 CmmFunctorNode operationOf(const CmmFunctorSite& site, std::string_view id, uint32_t xDim,
                            uint32_t yDim) {
-    if (const OperationRow* row = findRow(kOperations, id))
+    if (const OperationRow* row = CmmFindRow(kOperations, id))
         return operationNode(*row, xDim);
-    if (const ConversionRow* row = findRow(kConversions, id))
+    if (const ConversionRow* row = CmmFindRow(kConversions, id))
         return conversionNode(*row);
     if (id == "Call")
         return *site.called;

@@ -47,25 +47,6 @@ CmmFunctorNode sideBySide(std::span<const CmmFunctorNode> children, bool shared)
         });
 }
 
-void CmmListEvaluateSerial(std::span<const CmmFunctorNode> nodes, size_t width, In in, Out out) {
-    // The width is counted from no inputs on; those that no node takes come on top of it.
-    size_t held = std::min(width, in.size());
-    CmmScratch first(width + held), second(width + held);
-    Out from = first.all(), to = second.all();
-    size_t moved = 0;
-    std::copy_n(in.begin(), held, from.begin());
-    for (const CmmFunctorNode& node : nodes) {
-        Out rest = from.first(held);
-        node.eval(takeFront(rest, node.inputs()), to.first(node.outputs()));
-        std::copy(rest.begin(), rest.end(), to.begin() + node.outputs());
-        moved += rest.size();
-        held = node.outputs() + rest.size();
-        std::swap(from, to);
-    }
-    CmmCopyValues(from.first(held), out);
-    CmmSpend(moved / CmmCost::movedValues);
-}
-
 }  // namespace
 
 CmmFunctorNode CmmNodeConstant(std::vector<float> values, uint32_t inputs) {
@@ -93,10 +74,17 @@ CmmFunctorNode CmmNodeSerial(std::span<const CmmFunctorNode> children) {
         needed = child->inputs() + beyond(needed, child->outputs());
         width = std::max(width, needed);
     }
-    return makeNode(needed, left, 0,
-                    [width, nodes = std::vector(children.begin(), children.end())](In in, Out out) {
-                        CmmListEvaluateSerial(nodes, width, in, out);
-                    });
+    return makeNode(
+        needed, left, 0,
+        [width, nodes = std::vector(children.begin(), children.end())](In in, Out out) {
+            // The width is counted from no inputs on; those that no node takes come
+            // on top of it.
+            const size_t widest = width + std::min<size_t>(width, in.size());
+            const uint64_t passed = CmmEvaluateSerial(
+                nodes, widest, in.first(std::min<size_t>(width, in.size())), out,
+                [](const CmmFunctorNode& node, In from, Out to) { node.eval(from, to); });
+            CmmSpend(passed / CmmCost::movedValues);
+        });
 }
 
 CmmFunctorNode CmmNodeParallel(std::span<const CmmFunctorNode> children) {

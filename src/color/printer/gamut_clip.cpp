@@ -90,8 +90,9 @@ class CmmGamutBoundary::Lookup {
         const double t = high > low ? (color_.j - low) / (high - low) : 0, hue = color_.hue();
         const size_t step = hueStep(color_);
         // A level without entries borrows from those towards the middle.
-        for (int level = int(t * (kLevels - 1));
-             level >= 0 && level<kLevels; level += t> 0.5 ? -1 : 1) {
+        const int towardsMiddle = t > 0.5 ? -1 : 1;
+        for (int level = int(t * (kLevels - 1)); level >= 0 && level < kLevels;
+             level += towardsMiddle) {
             const float largest = gamut_.chromaTable_[size_t(level)][step];
             if (largest == kNoBoundary)
                 continue;

@@ -19,12 +19,6 @@ constexpr uint32_t kPrinter = CmmSignature("prtr"), kInput = CmmSignature("scnr"
                    kDisplay = CmmSignature("mntr"), kAbstract = CmmSignature("abst");
 constexpr uint32_t kRgb = CmmSignature("RGB "), kJab = CmmSignature("Jab ");
 
-template <class Row, size_t count>
-const Row* findRow(const Row (&rows)[count], std::string_view name) {
-    const auto row = std::ranges::find(rows, name, &Row::name);
-    return row == rows + count ? nullptr : row;
-}
-
 // ---- Values
 
 void readNumber(std::string_view text, float& value) {
@@ -52,7 +46,8 @@ void readXyz(const Element& element, Xyz xyz) {
 template <class Row, size_t count>
 const Row* findKeyword(const Row (&rows)[count], const Element& element) {
     for (const Element& child : element.children) {
-        if (const Row* row = child.kind == CmmXmlKind::Text ? findRow(rows, child.text) : nullptr)
+        if (const Row* row =
+                child.kind == CmmXmlKind::Text ? CmmFindRow(rows, child.text) : nullptr)
             return row;
     }
     return nullptr;
@@ -207,7 +202,7 @@ CmmStatus readDisplay(const Element& data, const DeviceRow& type, CmmSampleSet& 
         {"cdm:ColorSamples", Form::Samples},
     };
     for (const Element& child : data.children) {
-        const Row* entry = findRow(kRows, child.name);
+        const Row* entry = CmmFindRow(kRows, child.name);
         if (!entry)
             continue;
         if (entry->form == Form::Samples) {
@@ -305,7 +300,7 @@ CmmStatus readBlackReplacement(const Element& element, CmmWcsDevice& device) {
     static constexpr Row kMethods[] = {{"GCR", CmmBlackMethod::Gcr},
                                        {"UCR", CmmBlackMethod::Ucr},
                                        {"SkeletonBlack", CmmBlackMethod::Skeleton}};
-    if (const Row* row = findRow(kMethods, element.value("Method")))
+    if (const Row* row = CmmFindRow(kMethods, element.value("Method")))
         device.blackMethod = row->method;
     readScaled(element.value("MaximumBlack"), 100, device.maximumBlack);
     readScaled(element.value("StartBlack"), 100, device.startBlack);
@@ -353,7 +348,7 @@ CmmStatus walkDeviceModel(const Element& root, CmmWcsModel& model, const CmmFile
     CmmWcsDevice& device = model.body.emplace<CmmWcsDevice>();
     model.header.pcs = CmmSignature("XYZ ");
     for (const Element& child : root.children) {
-        if (const DeviceRow* type = findRow(kDevices, child.name)) {
+        if (const DeviceRow* type = CmmFindRow(kDevices, child.name)) {
             CMM_TRY(readDevice(child, *type, device, model.header));
         } else if (child.is("cdm:MeasurementConditions")) {
             for (const Element& condition : child.children)
@@ -383,7 +378,7 @@ void takeProcedure(const Element* procedure, CmmWcsGamutMap& map) {
     if (!procedure)
         return;
     map.procedure = *procedure;
-    if (const Row* row = findRow(kStimuli, procedure->value("StimulusCodes")))
+    if (const Row* row = CmmFindRow(kStimuli, procedure->value("StimulusCodes")))
         map.space = row->space;
 }
 
@@ -439,7 +434,7 @@ CmmStatus walkGamutMapModel(const Element& root, CmmWcsModel& model, const CmmFi
         if (!child.is("gmm:DefaultBaselineGamutMapModel") || child.children.empty())
             continue;
         const Element& first = child.children.front();
-        if (const Row* row = findRow(kBaselines, first.name.empty() ? first.text : first.name)) {
+        if (const Row* row = CmmFindRow(kBaselines, first.name.empty() ? first.text : first.name)) {
             header.intent = row->intent;
             mapping = row->mapping;
         }

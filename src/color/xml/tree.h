@@ -1,6 +1,7 @@
 // The colour engine's XML documents in memory: one kind of record for every node.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -42,6 +43,13 @@ struct CmmXmlElement {
     // The value of the first attribute of the name; empty when there is none.
     std::string_view value(std::string_view attribute) const;
 };
+
+// The row of a table with that name; null when there is none.
+template <class Row, size_t count>
+const Row* CmmFindRow(const Row (&rows)[count], std::string_view name) {
+    const Row* const row = std::ranges::find(rows, name, &Row::name);
+    return row == rows + count ? nullptr : row;
+}
 
 // The number with which a text begins, behind white space. Nothing when there is none, or when it
 // is not finite; integers beyond their range become the nearest limit.
