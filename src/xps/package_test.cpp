@@ -168,7 +168,7 @@ TEST_CASE("Order and choice of pages, also in later copies") {
         {F("psk:JobPageOrder", O("psk:Reverse")), "J(D(2.1 )D(1.3 1.2 1.1 ))"},
         {ranges("ApplicationPage") + twice, "J(D(1.1 1.3 )D(1.1 1.3 )D(2.1 )D(2.1 ))"},
         {ranges("PrinterImpression") + twice, "J(D(1.1 1.3 )D(1.1 1.3 )D(2.1 )D(2.1 ))"},
-        {ranges("PrinterImpression") + duplex, "J(D(1.1 1.3 )D(2.1 ))"},
+        {ranges("PrinterImpression") + duplex, "J(D(1.1 1.3 )D(2.1 - ))"},
     };
     for (const auto& [ticket, expected] : cases) {
         TestDocument document({3, 1});

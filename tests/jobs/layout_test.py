@@ -288,7 +288,7 @@ class Sheets(SheetsTest):
             (5, [], [], "1/2 3/4 5"),
             (6, [printed_sides("1-5")], [], "1/2 3/4 5"),
             (6, [printed_sides("2-5")], [], "2/3 4/5"),
-            (6, [printed_sides("1-5"), reverse()], [], "5 4/3 2/1"),
+            (6, [printed_sides("1-5"), reverse()], [], "-/5 4/3 2/1"),
             (4, [printed_sides("1, 3-5")], [front], "1 2/3 4"),
             (3, [front, reverse()], [], "-/3 -/2 -/1"),
             (3, [reverse()], [front], "3/2 -/1"),

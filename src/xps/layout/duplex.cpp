@@ -13,10 +13,8 @@ bool xpsLayoutDuplex::sheet(xpsSheet sheet) {
 }
 
 bool xpsLayoutDuplex::passReady(xpsSheet sheet) {
-    if (!sheet.front)
-        return true;
-    passed_ = true;
-    return sheet.back ? passSheet(std::move(sheet)) : passAlone(std::move(sheet.front));
+    passed_ |= static_cast<bool>(sheet.front);
+    return passPaired(std::move(sheet));
 }
 
 bool xpsLayoutDuplex::flush() {
@@ -25,17 +23,12 @@ bool xpsLayoutDuplex::flush() {
     const bool inStack =
         (document_.backCover || document_.interleaves) && consumer.hasManualDuplex();
     xpsSheet last = pairing_.finish();
-    if (last.front && !passed_ && !inStack && consumer.hasCapsBit20()) {
+    if (last.front && !passed_ && !inStack && consumer.hasCapsBit20())
         last.front->set(xpsPageSingleSide);
-        if (!passSheet(std::move(last)))
-            return false;
-    }
     return passReady(std::move(last)) && xpsLayout::flush();
 }
 
 bool xpsLayoutManualDuplex::sheet(xpsSheet sheet) {
-    if (!sheet.back && !sheet.front->has(xpsPageSingleSide))
-        sheet.back = createBlankBack(*sheet.front);
     if (sheet.back) {
         matchCopies(*sheet.front, *sheet.back);
         backs_.push_back(std::move(sheet.back));

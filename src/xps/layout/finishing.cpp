@@ -77,18 +77,18 @@ bool xpsLayoutSideRanges::sheet(xpsSheet sheet) {
     if (sheet.back && !ranges.pageTest(++count_))
         sheet.back.reset();
     if (!document_.duplex || (sheet.front && sheet.back && !pairing_.isOpen()))
-        return passReady(std::move(sheet));
+        return passPaired(std::move(sheet));
     const auto place = [this](cmnRef<xpsPage> side) {
         if (!side)
             return true;
         cmnRef<ptTicket> ticket = ticketOf(*side);
-        return passReady(pairing_.add(std::move(side), std::move(ticket)));
+        return passPaired(pairing_.add(std::move(side), std::move(ticket)));
     };
     return place(std::move(sheet.front)) && place(std::move(sheet.back));
 }
 
 bool xpsLayoutSideRanges::flush() {
-    return passReady(pairing_.finish()) && xpsLayout::flush();
+    return passPaired(pairing_.finish()) && xpsLayout::flush();
 }
 
 bool xpsLayoutReverse::sheet(xpsSheet sheet) {

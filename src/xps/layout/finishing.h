@@ -43,7 +43,6 @@ class xpsLayoutSideRanges final : public xpsSheetLayout {
 
   private:
     bool sheet(xpsSheet sheet) override;
-    bool passReady(xpsSheet sheet) { return !sheet.front || passSheet(std::move(sheet)); }
 
     uint32_t count_ = 0;
     xpsSidePairing pairing_;

@@ -79,6 +79,13 @@ bool xpsLayout::passAlone(cmnRef<xpsPage> side) {
     return passSheet({std::move(side), std::move(back)});
 }
 
+bool xpsLayout::passPaired(xpsSheet sheet) {
+    if (!sheet.front)
+        return true;
+    return sheet.back || sheet.front->has(xpsPageSingleSide) ? passSheet(std::move(sheet))
+                                                             : passAlone(std::move(sheet.front));
+}
+
 xpsSheet xpsLayout::createBlankSheet(const xpsPage& page, ptTicket& ticket, uint32_t marks) const {
     const auto createSide = [&] {
         cmnRef<xpsPage> side = createBlank(page.mediaSize(&ticket, false), &ticket);

@@ -123,6 +123,9 @@ class xpsLayout : public cmnHeapObject {
     bool passSheet(xpsSheet sheet);
     // On a sheet of its own, whose back stays blank where the document is two-sided.
     bool passAlone(cmnRef<xpsPage> side);
+    // What a pairing has ready, if anything. A front without back is passed alone, unless it is
+    // marked xpsPageSingleSide.
+    bool passPaired(xpsSheet sheet);
     // A page without content, marked xpsPageBlank.
     cmnRef<xpsPage> createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const;
     // Takes the place of the page's sheet in size, unless the ticket has one of its own. `marks`
