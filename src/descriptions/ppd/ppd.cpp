@@ -168,10 +168,10 @@ std::string_view cfgPPD::paperFind(float width, float height) const {
     return {};
 }
 
-std::optional<cmnVec2> cfgPPD::Paper::sizeFor(const cmnVec2& sheet) const {
+std::optional<cmnVec2> cfgPPD::Paper::sizeFor(const cmnVec2& wanted) const {
     std::optional<cmnVec2> nearest;
-    const auto distance = [&sheet](const cmnVec2& size) {
-        return std::abs(size.x - sheet.x) + std::abs(size.y - sheet.y);
+    const auto distance = [&wanted](const cmnVec2& size) {
+        return std::abs(size.x - wanted.x) + std::abs(size.y - wanted.y);
     };
     for (const Text dimension : dimensions)
         if (const auto size = lengthsOf<2>(dimension)) {
@@ -201,11 +201,12 @@ cmnRect cfgPPD::describedArea(const cfgSheet& sheet, ptTicket* ticket) const {
         if (!area)
             continue;
         const auto [left, bottom, right, top] = *area;
+        // Of several dimensions the area belongs to the one that it nearly fills.
         const cmnVec2 whole{sheet.width, sheet.height};
-        const auto [width, height] = paper->sizeFor(whole).value_or(whole);
-        if (isOther)
-            return {left, height - top, sheet.width - (width - right), sheet.height - bottom};
-        return {left, height - top, right, height - bottom};
+        const cmnVec2 size = paper->sizeFor({right, top}).value_or(whole);
+        if (isOther || !cmnVec2Equal(size, paper->sizeFor(whole).value_or(whole)))
+            return {left, size.y - top, whole.x - (size.x - right), whole.y - bottom};
+        return {left, size.y - top, right, size.y - bottom};
     }
     return insideOffsets(media).value_or(defaultArea(sheet));
 }

@@ -58,8 +58,8 @@ class cfgPPD : public cfgDescribed {
         cfgVector<Text> dimensions;
         Text area = nullptr;  // left, bottom, right and top, from the lower left corner
 
-        // The dimension nearest to a sheet's, all in 1/96 inch; nothing when there is none.
-        std::optional<cmnVec2> sizeFor(const cmnVec2& sheet) const;
+        // The dimension nearest to a size, all in 1/96 inch; nothing when there is none.
+        std::optional<cmnVec2> sizeFor(const cmnVec2& wanted) const;
     };
     struct CustomParameter {
         uint32_t which;  // a ptMediaSize::Parameter; ParameterCount when its name is not known

@@ -198,7 +198,8 @@ TEST_CASE_FIXTURE(TicketTest, "PPD: the printable area, by name, by size, by the
         "*PaperDimension A4: \"842 1190\"\n*PaperDimension A4: \"595 842\"\n");
     checkPrintable(twoSizes, a4, a4Area);
     checkPrintable(twoSizes, a4, a4Area, &add(F("psk:PageMediaSize", O("psk:ISOA4"))));
-    checkPrintable(twoSizes, {816, 1056}, {12, 4, 816 - 34 / 3.0f, 1020});
+    for (const cmnVec2& other : {cmnVec2{816, 1056}, cmnVec2{842 * 4 / 3.0f, 1190 * 4 / 3.0f}})
+        checkPrintable(twoSizes, other, {12, 4, other.x - 34 / 3.0f, other.y - 36});
 
     Ppd bare(
         "*LDDefaultPaperOffsetsLeft: 1\n*LDDefaultPaperOffsetsBottom: 4\n"
