@@ -19,7 +19,7 @@ struct KnownNamespace {
 };
 
 constexpr KnownNamespace known[xmlNsKnownCount] = {
-    {u"xml", u"xml"},
+    {u"xml", u"http://www.w3.org/XML/1998/namespace"},
     {u"xps", u"http://schemas.microsoft.com/xps/2005/06"},
     {u"rel", u"http://schemas.openxmlformats.org/package/2006/relationships"},
     {u"cont", u"http://schemas.openxmlformats.org/package/2006/content-types"},

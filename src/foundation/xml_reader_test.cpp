@@ -78,7 +78,10 @@ TEST_CASE("Documents that are read") {
          "<p:e/></p:a>",
          "<a{u&v} x{u&v}=[1] "
          "y=[2]><b{d}></b{d}><c{}><d{w}></d{w}></c{}><e{u&v}></e{u&v}></a{u&v}>"},
-        {"<a xml:lang='en'/>", "<a lang{xml}=[en]></a>"},
+        // Everybody knows the prefix "xml", and may declare it nevertheless.
+        {"<a xml:x='1'><b xml:x='2' xmlns:xml='http://www.w3.org/XML/1998/namespace'/></a>",
+         "<a x{http://www.w3.org/XML/1998/namespace}=[1]>"
+         "<b x{http://www.w3.org/XML/1998/namespace}=[2]></b></a>"},
         // End tags are not compared with start tags.
         {"<a></b>", "<a></b>"},
     };

@@ -330,6 +330,9 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
         yield change("a character to half a pair", PAGE, "\uFFFD".encode(), b"&#xD800;",
                      "could not be validated")
 
+        yield change("a prefix that needs no declaration", PAGE, b" xmlns=",
+                     b' xmlns:xml="http://www.w3.org/XML/1998/namespace" xmlns=')
+
         spelled = {name: respelled(signed[name]) for name in self.as_xml}
         yield "the spelling", signed, {**signed, **spelled}, ""
 

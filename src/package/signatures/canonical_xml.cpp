@@ -22,11 +22,9 @@ constexpr struct {
      {.withComments = true, .exclusive = true}},
 };
 
-// Without a namespace the URI is empty. The table knows that of "xml" by a short name.
+// Without a namespace the URI is empty.
 std::u16string_view uriOf(const xmlNamespace* ns) {
-    if (!ns)
-        return {};
-    return ns->id() == xmlNsXml ? u"http://www.w3.org/XML/1998/namespace" : ns->uri().view();
+    return ns ? ns->uri().view() : std::u16string_view();
 }
 
 // The reference for a character in a text or an attribute's value; null where it stands as it is.
