@@ -5,6 +5,8 @@
 
 // Stages that put watermarks and overlays on pages; never on those marked xpsPageBlank.
 
+// What the stages for watermarks share: a mark at an edge stays whole, however the side is turned
+// and bound.
 class xpsWatermarkLayout : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
