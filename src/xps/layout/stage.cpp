@@ -40,9 +40,12 @@ cmnRect xpsLayout::areaBesideGutter(ptTicket* ticket, const cmnVec2& mediaSize,
 }
 
 cmnRect xpsLayout::areaKept(const xpsPage& page, ptTicket* ticket) const {
-    return document_.bindingShift
-               ? areaBesideGutter(ticket, page.mediaSize(ticket, false), page.orientation(ticket))
-               : page.printableArea(ticket);
+    const cmnRect area = page.printableArea(ticket);
+    if (!document_.bindingShift)
+        return area;
+    const cmnRect kept =
+        areaBesideGutter(ticket, page.mediaSize(ticket, false), page.orientation(ticket));
+    return xpsHasArea(kept) ? kept : area;  // what has no room for its gutter stays where it is
 }
 
 cmnRef<xpsPage> xpsLayout::createBlank(const cmnVec2& mediaSize, ptTicket* ticket) const {
