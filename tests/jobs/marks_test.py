@@ -117,7 +117,7 @@ class TextWatermarks(SheetsTest):
                                (printer, feature("kel:PageRotate180", "kel:Rotate180")),
                                (office, duplex("TwoSidedShortEdge")),
                                (printer, top),
-                               (printer, binding("BindLeft", micrometres(WIDTH))),
+                               (office, binding("BindLeft", micrometres(WIDTH))),
                                (printer, top, mirror),
                                (printer, left, duplex(), orientation("Landscape")),
                                (office, top, duplex("TwoSidedShortEdge"))):
