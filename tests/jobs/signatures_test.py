@@ -362,9 +362,11 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
             members = sign(replaced(self.package, "Documents/1/1.fdoc", PAGE.encode(),
                                     other.encode()))
             kind = f'<Override PartName="/{other}" ContentType="{xps.TYPES["fpage"]}"/></Types>'
-            yield (f"a page called {name}", members, {
-                **replaced(members, TYPES, b"</Types>", kind.encode()), other: self.other_page,
-            }, f"takes the name of a signed one; uri: /{other}")
+            forged = {**replaced(members, TYPES, b"</Types>", kind.encode()),
+                      other: self.other_page}
+            event = f"takes the name of a signed one; uri: /{other}"
+            yield f"a page called {name}", members, forged, event
+        yield "the last one, signed by somebody else", members, sign(forged, name="2"), event
 
     def ticket_changes(self):
         """The same for tickets that nobody has signed."""

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <set>
 
 #include "foundation/attempt.h"
 #include "foundation/file_streams.h"
@@ -135,12 +134,13 @@ std::optional<dsDigest> dsReferenceValidator::digestOf(const opcPart& signature,
 }
 
 bool dsReferenceValidator::hasDistinctNames(opcArchive& archive) const {
-    std::set<std::string> meanings;
+    std::map<std::string, std::string_view> spellings;  // of the signed names, by their meaning
     for (const auto& [name, known] : parts_)
-        meanings.insert(meaningOf(name));
+        spellings.try_emplace(meaningOf(name), name);
     bool distinct = true;
     const auto check = [&](std::string_view part) {
-        if (meanings.contains(meaningOf(part)) && !parts_.contains(lower(part)))
+        const auto spelling = spellings.find(meaningOf(part));
+        if (spelling != spellings.end() && spelling->second != lower(part))
             distinct =
                 cmnFail(5, 3, location, "Part takes the name of a signed one; uri: /%s", part);
     };

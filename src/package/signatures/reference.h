@@ -31,8 +31,8 @@ class dsReferenceValidator {
     // Valid, or invalid after an event. What keeps the comparison from being made is thrown after
     // an event, or answered as not validated.
     dsResult validateReference(const opcPart& signature, const dsReference& reference);
-    // After all of them: whether no other part of the package has a name that means the same as a
-    // signed one's, and could be printed in its place. False after an event.
+    // After all of them: whether no other part of the package, signed by whomever, has a name that
+    // means the same as a signed one's, and could be printed in its place. False after an event.
     bool hasDistinctNames(opcArchive& archive) const;
 
   private:
