@@ -55,6 +55,14 @@ void ptTicket::completeFrom(const ptTicket& higher) {
         isOwn[id] =
             settings_[id] || findEntry(ptKindFeature, name) || findEntry(ptKindProperty, name);
     }
+    // Collation of the whole job overrules what other tickets ask of documents, not what its own
+    // does.
+    if (get<ptJobCollate>()) {
+        isOwn[ptIdDocumentCollate] = true;
+    } else if (higher.get<ptJobCollate>() && get<ptDocumentCollate>()) {
+        settings_[ptIdDocumentCollate].reset();
+        isOwn[ptIdDocumentCollate] = false;
+    }
     for (const ptNode::Owner& node : higher.root_.children()) {
         const uint32_t id = ptClassify(node->kind(), node->name());
         if (!findEntry(node->kind(), node->name()) && !(id < ptIdCount && isOwn[id]))
@@ -70,8 +78,6 @@ void ptTicket::completeFrom(const ptTicket& higher) {
             exceptions_.push_back(entry->clone(*this));
 
     // What holds for the whole job leaves no room for what documents ask.
-    if (get<ptJobCollate>())
-        settings_[ptIdDocumentCollate].reset();
     if (get<ptJobNUp>())
         settings_[ptIdDocumentNUp].reset();
     if (get<ptJobDuplex>())

@@ -19,13 +19,16 @@ TEST_CASE("the lower level wins, setting by setting") {
     const std::string sepia = F("psk:PageOutputColor", O("ns0000:Sepia"));
     const std::string gray = F("psk:PageOutputColor", O("psk:Grayscale"));
     const std::string job = F("psk:JobCollateAllDocuments", O("psk:Collated"));
+    const std::string collated = F("psk:DocumentCollate", O("psk:Collated"));
     const std::string ranges = Init("psk:DocumentPageRanges", V("1-3"));
     const std::string oddPages =
         F("kel:DocumentPageRanges", O("kel:OddPages") + F("kel:Stage", O("kel:ApplicationPage")));
     const std::string copies = Init("psk:JobCopiesAllDocuments", V(5));
     const Row rows[] = {
         {a4 + landscape, a5, a5 + landscape},
-        {job, F("psk:DocumentCollate", O("psk:Collated")), job},
+        {job, collated, job},
+        {collated, job, job},
+        {collated + job, "", collated + job},
         {F("kel:DocumentMediaException1", odd) + F("kel:DocumentMediaException2", odd),
          F("kel:DocumentMediaException7", odd), F("kel:DocumentMediaException7", odd)},
         {F("kel:DocumentMediaException1", odd) + F("kel:DocumentMediaException2", odd), "",

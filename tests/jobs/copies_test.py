@@ -8,7 +8,7 @@ from archives import archive_of, members_of
 from harness import ROOT
 from paper import printed
 from sheets import SheetsTest, numbered
-from tickets import duplex, element, feature, ticket, value
+from tickets import duplex, element, feature, orientation, ticket, value
 
 REPEAT_SHEET, REPEAT_DOC, SMART_COLLATE = 0x2, 0x4, 0x40000  # IMO_CAPS_*
 PRINT_TICKETS, UNFILTERED = 0x80, 0x8000  # IMO_OPTION_*
@@ -88,6 +88,8 @@ class Copies(SheetsTest):
             ({"user": documents[0]}, "1 2 1 2 3 3"),
             ({"user": page, "job": jobs[0]}, "1 1 2 2 3 3 1 1 2 2 3 3"),
             ({"job": documents[0] + page}, "1 1 2 2 1 1 2 2 3 3 3 3"),
+            ({"job": documents[0] + jobs[0][1:], "user": [orientation("Portrait")]},
+             "1 2 1 2 3 3"),
             ({"job": documents[0] + [duplex()]}, "1/2 1/2 3/- 3/-"),
         ]
         for kind, (tickets, wanted) in itertools.product(self.PRINTERS, cases):
