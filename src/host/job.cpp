@@ -83,7 +83,7 @@ void shutDown(IPrintPipelineFilter& filter, hostStop& stop) {
 }
 
 // Runs the function on the job's thread, while this one waits for its end or a signal. SIGUSR1 is
-// the end. True when the function ran without interruption.
+// the end. False when there is no thread to be had.
 template <class Function>
 bool runWatched(IPrintPipelineFilter& filter, hostStop& stop, Function function) {
     sigset_t awaited, before;
@@ -108,7 +108,7 @@ bool runWatched(IPrintPipelineFilter& filter, hostStop& stop, Function function)
     }
     thread.join();
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    return hasRun && !stop.isRequested();
+    return hasRun;
 }
 
 // Runs the job; the reason why it failed, or nothing.
@@ -145,21 +145,23 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, const std::s
     const std::u16string folder = printer.bitmapFolder();
     std::string failure;
     const bool hasRun = runWatched(filter, stop, [&] {
-        hostFile file(stop);
-        if (const int error = file.openToRead(input)) {
-            failure = hostFailure("read", input, error);
-            return;
-        }
-        // The pages of an earlier job would pass for pages of this one.
-        for (const std::u16string& name : bitmapsIn(folder))
-            platformFileDelete(folder + u'/' + name);
         try {
+            hostFile file(stop);
+            if (const int error = file.openToRead(input)) {
+                failure = hostFailure("read", input, error);
+                return;
+            }
+            // The pages of an earlier job would pass for pages of this one.
+            for (const std::u16string& name : bitmapsIn(folder))
+                platformFileDelete(folder + u'/' + name);
             failure = process(filter, printer, input, std::move(file), *writer.get(), stop);
         } catch (const std::bad_alloc&) {
             failure = "out of memory";
         }
     });
     if (!hasRun)
+        failure = "no thread to be had for the job";
+    else if (stop.isRequested())
         failure = "stopped";
     if (!failure.empty())
         outcome = failure;

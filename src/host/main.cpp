@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <new>
 
 #include "host/file.h"
 #include "host/job.h"
@@ -103,7 +104,7 @@ bool print(const Arguments& arguments, std::string& outcome) {
 
 }  // namespace
 
-int main(int count, char** texts) {
+int main(int count, char** texts) try {
     // Pages are built from millions of small blocks: the heap grows in large steps, keeps what it
     // has, and joins freed blocks at once, which is faster than all of them again and again.
     mallopt(M_TOP_PAD, 64 << 20);
@@ -127,4 +128,8 @@ int main(int count, char** texts) {
     // Printer data on the standard output must stay pure.
     fprintf(hostIsStandardOutput(arguments.output) ? stderr : stdout, "%s\n", outcome.c_str());
     return 0;
+} catch (const std::bad_alloc&) {
+    return fail("out of memory");
+} catch (const std::exception& failure) {
+    return fail(failure.what());
 }
