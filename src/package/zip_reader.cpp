@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "package/archive_parts.h"
 
 // An archive ends with its directory and, behind that, the end record, which says where the
@@ -78,7 +78,8 @@ void opcZip::openDirectory() {
         checkOverlaps(directory.offset);
         dataEnd_ = directory.offset;
         complete_ = true;
-    } catch (const std::exception&) {
+    } catch (const std::exception& failure) {
+        cmnPassOn(failure);
         cmnErrorLog::Add(13, 1, cmnRecord, "opcZip::open",
                          "Failed to load central directory from archive stream");
         throw cmnException("opcZip::opcZip", "Failed to open archive");

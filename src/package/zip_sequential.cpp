@@ -100,7 +100,8 @@ opcZipMember* opcZip::walk() {
         damaged_ = false;
         members_->add(member.get());
         return member.release();
-    } catch (const std::exception&) {
+    } catch (const std::exception& failure) {
+        cmnPassOn(failure);
         if (cmnErrorLog* log = cmnErrorLog::active(); log && log->empty())
             log->addEvent(13, 1, cmnRecord, walkLocation, "Invalid archive data encountered");
         throw;
