@@ -85,10 +85,12 @@ bool looksLike(const std::string& page, const std::string& good) {
 struct Job : PrintJob {
     using PrintJob::PrintJob;
     void logged(uint32_t, uint32_t, std::u16string_view text) override {
+        ++told;
         if (!isQuiet)
             MESSAGE(platformNarrow(text));
     }
     bool process(cmnStream& input, cmnStream& output, const cfgCreationBlock_t& block) override {
+        told = 0;
         failAt(failing);
         const bool printed = PrintJob::process(input, output, block);
         made = allocations;
@@ -98,6 +100,7 @@ struct Job : PrintJob {
 
     int64_t failing = -1;  // the number of the allocation that gets nothing
     int64_t made = 0;
+    int told = 0;  // events
     bool isQuiet = false;
 };
 
@@ -120,7 +123,7 @@ void checkFailures(std::string document, bool withModule = false, int64_t step =
         const bool printed = job.run();
         const bool isGood = looksLike(job.pages(), good);
         refused += !printed;
-        CHECK((isGood || !printed));
+        CHECK((printed ? isGood : job.told > 0));
     }
     CHECK(refused > 300 / step);
 }

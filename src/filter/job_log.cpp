@@ -4,17 +4,30 @@
 #include "platform/path.h"
 #include "platform/printer.h"
 
+namespace {
+constexpr size_t kReserve = 32 << 10;  // for the longest text and what the host makes of it
+}
+
 rovJobLog::rovJobLog(platformPrinter* printer, ImxLog* trace)
-    : cmnErrorLog(16, trace), before_(active()) {
-    const Listener tell = [](void* context, uint32_t category, uint32_t code, const char* text) {
-        try {
-            static_cast<platformPrinter*>(context)->logged(category, code, platformWide(text));
-        } catch (const std::exception&) {  // no memory for the text: the event stays in the log
-        }
+    : cmnErrorLog(16, trace),
+      before_(active()),
+      printer_(printer),
+      reserve_(cmnAllocArray<char>(kReserve)) {
+    const Listener listener = [](void* log, uint32_t category, uint32_t code, const char* text) {
+        static_cast<rovJobLog*>(log)->tell(category, code, text);
     };
     if (printer)
-        setListener(tell, printer);
+        setListener(listener, this);
     activate();
+}
+
+void rovJobLog::tell(uint32_t category, uint32_t code, const char* text) noexcept {
+    reserve_.reset();
+    try {
+        printer_->logged(category, code, platformWide(text));
+    } catch (const std::exception&) {  // the host has no memory for it either
+    }
+    reserve_.reset(cmnAllocArray<char>(kReserve));
 }
 
 rovTraceScope::rovTraceScope(ImxLog* log) : before_(ImxLogCurrent()) {

@@ -5,7 +5,7 @@
 class platformPrinter;
 
 // The error log of a job: the thread's active one as long as it lives. The printer's host hears of
-// each event.
+// each event, even when the event is that memory has run out.
 class rovJobLog : public cmnErrorLog {
   public:
     // Both may be null.
@@ -13,7 +13,11 @@ class rovJobLog : public cmnErrorLog {
     ~rovJobLog() { setActive(before_); }
 
   private:
+    void tell(uint32_t category, uint32_t code, const char* text) noexcept;
+
     cmnErrorLog* const before_;
+    platformPrinter* const printer_;
+    cmnBlock<char[]> reserve_;  // let go while the host is told
 };
 
 // Binds a trace log to the calling thread for the length of a block.

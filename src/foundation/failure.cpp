@@ -59,8 +59,10 @@ const char* cmnException::message() const noexcept {
 }
 
 namespace {
-thread_local cmnErrorLog* activeLog = nullptr;
-}
+// One variable of this kind has the system make those of the whole module along with each thread.
+// Else they would be allocated at their first use, which ends the process when there is no memory.
+[[gnu::tls_model("initial-exec")]] thread_local cmnErrorLog* activeLog = nullptr;
+}  // namespace
 
 cmnErrorLog::cmnErrorLog(uint32_t capacity, ImxLog* trace) noexcept
     : capacity_(capacity), trace_(trace) {}
@@ -111,13 +113,8 @@ void cmnErrorLog::keep(uint32_t category, uint32_t code, const char* location,
         return;
     if (!events_)
         events_.reset(cmnAllocArray<Event>(capacity_));
-    if (!events_)
-        return;
-    cmnBlock<char[]> copy(cmnStrDup(text));
-    if (!copy)
-        return;
-    new (&events_[count_]) Event{location, category, code, std::move(copy)};
-    const Event& event = events_[count_++];
+    if (cmnBlock<char[]> copy(events_ ? cmnStrDup(text) : nullptr); copy)
+        new (&events_[count_++]) Event{location, category, code, std::move(copy)};
     if (listener_)
-        listener_(context_, category, code, event.text.get());
+        listener_(context_, category, code, text);
 }

@@ -46,8 +46,8 @@ enum cmnErrorAction : uint32_t {
 };
 
 // What a job reports: the first events, up to the capacity. One log at a time is active on a
-// thread and only that thread uses it. Storing events never throws: without memory an event is
-// dropped.
+// thread and only that thread uses it. Storing events never throws: without memory the listener
+// alone hears of an event.
 class cmnErrorLog {
   public:
     struct Event {
@@ -56,7 +56,7 @@ class cmnErrorLog {
         uint32_t code;
         cmnBlock<char[]> text;  // UTF-8
     };
-    // Called for each event kept, at the moment it is added; must not throw.
+    // Called for each event at the moment it is added, up to the capacity; must not throw.
     using Listener = void (*)(void* context, uint32_t category, uint32_t code, const char* text);
 
     explicit cmnErrorLog(uint32_t capacity = 16, ImxLog* trace = nullptr) noexcept;
