@@ -140,6 +140,11 @@ TEST_CASE("so does one with layout, marks and a signature") {
         checkFailures(documentBy("everything.py"));
 }
 
+TEST_CASE("no mark is left out whose image finds no memory") {
+    if (kCounts)
+        checkFailures(documentBy("marked.py"));
+}
+
 TEST_CASE("no image is left out when its conversion finds no memory") {
     for (const bool withModule : {false, true})
         if (kCounts)

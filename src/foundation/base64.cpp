@@ -44,15 +44,13 @@ cmnRef<cmnStreamBlock> cmnBase64Stream(std::u16string_view text) {
     char16_t letters[4 * groups];
     uint8_t bytes[3 * groups];
     const auto stream = cmnMake<cmnStreamMemGrow>();
-    bool good = true;
-    for (size_t at = 0; good && at < text.size();) {
+    for (size_t at = 0; at < text.size();) {
         uint32_t count = 0;
         for (; count < std::size(letters) && at < text.size(); ++at)
             if (!cmnIsSpace(text[at]))
                 letters[count++] = text[at];
-        good = stream->writeAll(bytes, ImxBase64Decode(letters, count / 4 * 4, bytes));
+        stream->writeAll(bytes, ImxBase64Decode(letters, count / 4 * 4, bytes));
     }
-    if (!good || stream->seek(0, cmnFromBegin) != 0)
-        throw cmnException("cmnBase64Stream", "Failed to hold the data; err: %d", stream->error());
+    stream->seek(0, cmnFromBegin);
     return stream;
 }

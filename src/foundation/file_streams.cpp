@@ -232,10 +232,8 @@ cmnStreamMem::cmnStreamMem(const void* data, uint64_t size) noexcept : cmnStream
 
 cmnStreamMem::cmnStreamMem(cmnStream* source) : cmnStreamBlock(cmnRead) {
     setState(cmnStateOwnsBlock);
-    if (readWhole(source))
-        return;
-    ImxMemFree(data_);
-    throw cmnException("cmnStreamMem::cmnStreamMem", "ctor failed");
+    if (!readWhole(source))
+        throw cmnException("cmnStreamMem::cmnStreamMem", "ctor failed");
 }
 
 cmnStreamMem::~cmnStreamMem() {
@@ -251,9 +249,14 @@ bool cmnStreamMem::readWhole(cmnStream* source) {
             known -= static_cast<uint64_t>(at);
         if (!known)
             return true;
-        data_ = cmnAllocArray<uint8_t>(known);
+        cmnBlock<uint8_t[]> block(cmnAllocArray<uint8_t>(known));
+        if (!block)
+            throw std::bad_alloc();
+        if (!source->readAll(block.get(), known))
+            return false;
+        data_ = block.release();
         size_ = known;
-        return data_ && source->readAll(data_, known);
+        return true;
     }
     cmnStreamMemGrow collected(INT64_MAX);
     if (!collected.copyAll(source, chunk))
@@ -301,7 +304,7 @@ bool cmnStreamMemGrow::write(const void* buffer, uint32_t n, uint32_t* put) {
         const uint64_t wanted = std::min(std::max({end, capacity_ * 2, uint64_t{512}}), limit_);
         void* block = ImxMemRealloc(data_, wanted);
         if (!block)
-            return failHard(cmnErrorIo);
+            throw std::bad_alloc();
         data_ = static_cast<uint8_t*>(block);
         capacity_ = wanted;
     }

@@ -109,8 +109,8 @@ class cmnStreamMem : public cmnStreamBlock {
     bool readWhole(cmnStream* source);
 };
 
-// Memory that grows as it is written; readable at any time. Growth that fails or would pass `limit`
-// bytes fails the stream.
+// Memory that grows as it is written; readable at any time. Growth beyond `limit` bytes fails the
+// stream.
 class cmnStreamMemGrow : public cmnStreamBlock {
   public:
     explicit cmnStreamMemGrow(uint64_t limit = INT32_MAX) noexcept;

@@ -5,8 +5,8 @@
 
 #include <charconv>
 #include <limits>
+#include <string>
 
-#include "foundation/memory.h"
 #include "foundation/text.h"
 
 namespace {
@@ -155,15 +155,15 @@ double readDouble(std::basic_string_view<Unit> text, size_t* used) {
         length = realOf(text.substr(start, end - start), value);
     } else {
         char narrow[64];
-        cmnBlock<char[]> longer;
+        std::string longer;
         char* copy = narrow;
         if (end - start > sizeof narrow) {
-            longer.reset(cmnAllocArray<char>(end - start));
-            copy = longer.get();
+            longer.resize(end - start);
+            copy = longer.data();
         }
-        for (size_t i = start; copy && i < end; ++i)
+        for (size_t i = start; i < end; ++i)
             copy[i - start] = static_cast<char>(text[i]);
-        length = copy ? realOf({copy, end - start}, value) : 0;
+        length = realOf({copy, end - start}, value);
     }
     if (used)
         *used = length ? start + length : 0;
@@ -241,10 +241,10 @@ int32_t parseI32(std::string_view text, int base, size_t* used) noexcept {
 int32_t parseI32(std::u16string_view text, int base, size_t* used) noexcept {
     return readI32(text, base, used);
 }
-double parseDouble(std::string_view text, size_t* used) noexcept {
+double parseDouble(std::string_view text, size_t* used) {
     return readDouble(text, used);
 }
-double parseDouble(std::u16string_view text, size_t* used) noexcept {
+double parseDouble(std::u16string_view text, size_t* used) {
     return readDouble(text, used);
 }
 
@@ -260,16 +260,16 @@ bool parseWhole(std::string_view text, int32_t& value) noexcept {
 bool parseWhole(std::u16string_view text, int32_t& value) noexcept {
     return whole(text, value);
 }
-bool parseWhole(std::string_view text, double& value) noexcept {
+bool parseWhole(std::string_view text, double& value) {
     return whole(text, value);
 }
-bool parseWhole(std::u16string_view text, double& value) noexcept {
+bool parseWhole(std::u16string_view text, double& value) {
     return whole(text, value);
 }
-bool parseWhole(std::string_view text, float& value) noexcept {
+bool parseWhole(std::string_view text, float& value) {
     return whole(text, value);
 }
-bool parseWhole(std::u16string_view text, float& value) noexcept {
+bool parseWhole(std::u16string_view text, float& value) {
     return whole(text, value);
 }
 

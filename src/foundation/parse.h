@@ -19,8 +19,8 @@ int32_t parseI32(std::u16string_view text, int base = 10, size_t* used = nullptr
 
 // Decimal fraction with optional exponent; no "inf", "nan" or hexadecimal forms. Beyond the range
 // the result is infinite with the right sign, or 0.
-double parseDouble(std::string_view text, size_t* used = nullptr) noexcept;
-double parseDouble(std::u16string_view text, size_t* used = nullptr) noexcept;
+double parseDouble(std::string_view text, size_t* used = nullptr);
+double parseDouble(std::u16string_view text, size_t* used = nullptr);
 
 // The whole text, white space at both ends aside, is one number: false otherwise, and for integers
 // also when the value does not fit. `value` is changed only on success.
@@ -28,10 +28,10 @@ bool parseWhole(std::string_view text, uint32_t& value) noexcept;
 bool parseWhole(std::u16string_view text, uint32_t& value) noexcept;
 bool parseWhole(std::string_view text, int32_t& value) noexcept;
 bool parseWhole(std::u16string_view text, int32_t& value) noexcept;
-bool parseWhole(std::string_view text, double& value) noexcept;
-bool parseWhole(std::u16string_view text, double& value) noexcept;
-bool parseWhole(std::string_view text, float& value) noexcept;
-bool parseWhole(std::u16string_view text, float& value) noexcept;
+bool parseWhole(std::string_view text, double& value);
+bool parseWhole(std::u16string_view text, double& value);
+bool parseWhole(std::string_view text, float& value);
+bool parseWhole(std::u16string_view text, float& value);
 
 // Text of a number at `at`, which has room for 32 units; returns the end. No NUL is written.
 char* writeI32(char* at, int32_t value) noexcept;

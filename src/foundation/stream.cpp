@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "foundation/attempt.h"
+
 void cmnStream::abort() {
     failHard(cmnErrorAborted);
 }
@@ -84,7 +86,7 @@ bool cmnStream::copy(cmnStream* source, uint64_t n, bool toEnd, uint32_t bufferS
     bufferSize = std::max(bufferSize, 512u);
     const cmnBlock<uint8_t[]> buffer(cmnAllocArray<uint8_t>(bufferSize));
     if (!buffer)
-        return fail(cmnErrorException);
+        throw std::bad_alloc();
     while (toEnd || n) {
         uint32_t got;
         const uint64_t step = toEnd ? bufferSize : std::min<uint64_t>(n, bufferSize);
@@ -97,7 +99,8 @@ bool cmnStream::copy(cmnStream* source, uint64_t n, bool toEnd, uint32_t bufferS
         n -= toEnd ? 0 : got;
     }
     return true;
-} catch (const std::exception&) {
+} catch (const std::exception& failure) {
+    cmnPassOn(failure);
     return fail(cmnErrorException);
 }
 

@@ -32,7 +32,8 @@ enum cmnStreamState : uint32_t {
 enum cmnOrigin : uint32_t { cmnFromBegin = 0, cmnFromCurrent = 1, cmnFromEnd = 2 };
 
 // All byte input and output. Counted references: a new stream has one. Operations answer false
-// (seek and tell -1) on failure and leave the reason in error(); only constructors and links throw.
+// (seek and tell -1) on failure and leave the reason in error(); only constructors and links throw,
+// and a lack of memory.
 // `got` and `put` are never null and always set. Not to be shared between threads.
 class cmnStream : public cmnHeapObject {
   public:

@@ -99,12 +99,12 @@ void cmnText<Unit>::truncate(uint32_t length) noexcept {
 template <class Unit>
 void cmnText<Unit>::_grow(uint32_t n) {
     const uint64_t wanted = uint64_t{capacity_} + n;
-    Unit* block = nullptr;
-    if (wanted <= largestCapacity)
-        block = static_cast<Unit*>(ImxMemRealloc(begin_, (wanted + 1) * sizeof(Unit)));
-    if (!block)
+    if (wanted > largestCapacity)
         throw cmnException(growLocation<Unit>, growMessage<Unit>, capacity_, n);
-    begin_ = block;
+    void* const block = ImxMemRealloc(begin_, (wanted + 1) * sizeof(Unit));
+    if (!block)
+        throw std::bad_alloc();
+    begin_ = static_cast<Unit*>(block);
     begin_[length_] = 0;
     capacity_ = static_cast<uint32_t>(wanted);
 }

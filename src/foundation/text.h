@@ -9,7 +9,7 @@
 
 // Growable text in one block of the allocation front. The length never counts a terminating NUL;
 // one always stands behind the content, so that c_str() is free. Whatever needs memory and gets
-// none throws cmnException and leaves the text as it was.
+// none throws std::bad_alloc and leaves the text as it was.
 template <class Unit>
 class cmnText {
   public:

@@ -188,32 +188,35 @@ TEST_CASE("Without memory strings throw and keep their text") {
     std::vector<char> area(16384);
     ImxMemPool* before = ImxMemInstallPool(ImxPoolCreate(area.data(), area.size()));
     std::string message, bare;
-    bool kept;
+    bool lacked = false, kept;
     {
         cmnString text(u"kept");
         try {
             for (;;)
                 text.appendFormat("%200d", 1);
+        } catch (const std::bad_alloc&) {
+            lacked = true;
+        }
+        try {
+            text.append({u"", size_t{1} << 31});
         } catch (const cmnException& e) {
             message = e.what();
         }
         kept = text.view().substr(0, 4) == u"kept" && text.length() % 200 == 4;
-        // With nothing left at all the exception is still one.
+        // With nothing left at all an exception still tells its place.
         std::vector<void*> blocks;
         blocks.reserve(2000);
         while (void* block = ImxMemAlloc(1))
             blocks.push_back(block);
-        try {
-            cmnStringA(std::string(1000, 'x'));
-        } catch (const cmnException& e) {
-            const cmnException copy = e;
-            bare = copy.what();
-        }
+        const cmnException e("place", "%s", std::string(1000, 'x'));
+        const cmnException copy = e;
+        bare = copy.what();
         for (void* block : blocks)
             ImxMemFree(block);
     }
     ImxMemInstallPool(before);
+    CHECK(lacked);
     CHECK(message.starts_with("cmnString::_grow: Failed to grow buffer; sz: "));
-    CHECK(bare == "cmnStringA::_grow");
+    CHECK(bare == "place");
     CHECK(kept);
 }

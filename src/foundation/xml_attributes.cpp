@@ -102,11 +102,7 @@ bool parseAll(const xmlAttributeRow* rows, uint32_t count, const xmlReader& read
 bool xmlAttributesDef_t::parse(const xmlReader& reader, const xmlAttributes& attributes,
                                void* record, uint32_t* seen, void* context) const {
     uint32_t own = 0;
-    bool result = false;
-    try {
-        result = parseAll(rows_, count_, reader, attributes, record, own, context);
-    } catch (const std::exception&) {  // an event that found no log; the result still tells
-    }
+    const bool result = parseAll(rows_, count_, reader, attributes, record, own, context);
     if (seen)
         *seen = own;
     return result;

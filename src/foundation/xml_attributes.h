@@ -19,7 +19,6 @@ struct xmlAttribute_t : xmlName_t {
 // texts and is valid during the callback; a copy of a list owns them.
 class xmlAttributes {
   public:
-    // Failures to get memory are recorded and thrown as cmnException.
     explicit xmlAttributes(uint32_t room = 32);
     xmlAttributes(const xmlAttributes& other);
     xmlAttributes& operator=(const xmlAttributes&) = delete;
@@ -104,8 +103,7 @@ class xmlAttributesDef_t {
     // Checks the list against the rows and converts the values into the record, which must be of
     // the type that the rows were made for. False, with an event that names the reader's document
     // and line, at the first unexpected, duplicate or unconvertible attribute, or when a required
-    // one is missing: then seen gets the missing bits, else those of the attributes seen. Never
-    // throws.
+    // one is missing: then seen gets the missing bits, else those of the attributes seen.
     bool parse(const xmlReader& reader, const xmlAttributes& attributes, void* record,
                uint32_t* seen = nullptr, void* context = nullptr) const;
 

@@ -5,8 +5,8 @@
 
 #include "foundation/xml_names.h"
 
+#include "foundation/attempt.h"
 #include "foundation/containers.h"
-#include "foundation/failure.h"
 
 namespace {
 
@@ -37,22 +37,6 @@ constexpr KnownNamespace known[xmlNsKnownCount] = {
     {u"ds", u"http://www.w3.org/2000/09/xmldsig#"},
 };
 
-// Runs work, which answers true when it succeeded. What it throws becomes an event (a cmnException
-// has its own already) and false.
-template <class Work>
-bool guarded(const char* location, Work&& work) noexcept {
-    try {
-        return work();
-    } catch (const cmnException&) {
-    } catch (const std::exception& e) {
-        try {
-            cmnErrorLog::Add(category, code, cmnRecord, location, "Exception - %s", e.what());
-        } catch (const cmnException&) {  // no log: the result still tells
-        }
-    }
-    return false;
-}
-
 }  // namespace
 
 xmlNamespace::xmlNamespace(uint32_t id, std::u16string_view uri)
@@ -60,30 +44,20 @@ xmlNamespace::xmlNamespace(uint32_t id, std::u16string_view uri)
 
 xmlNamespaceTbl::xmlNamespaceTbl() {
     buckets_.resize(32);
-    for (const KnownNamespace& entry : known) {
-        if (!add(entry.uri)) {
-            cmnErrorLog::Add(category, code, cmnRecordAndThrow, "xmlNamespaceTbl::addStandard",
-                             "Failed to add namespace to table; id: %u, uri: %ls", count(),
-                             entry.uri);
-        }
-    }
+    for (const KnownNamespace& entry : known)
+        add(entry.uri);
 }
 
-const xmlNamespace* xmlNamespaceTbl::add(std::u16string_view uri) noexcept {
+const xmlNamespace* xmlNamespaceTbl::add(std::u16string_view uri) {
     if (const xmlNamespace* ns = find(uri))
         return ns;
-    const xmlNamespace* result = nullptr;
-    guarded("xmlNamespaceTbl::add", [&] {
-        if (byId_.size() >= buckets_.size())
-            rehash(buckets_.size() * 2);
-        byId_.push_back(std::make_unique<xmlNamespace>(count(), uri));
-        xmlNamespace* ns = byId_.back().get();
-        xmlNamespace*& head = buckets_[ns->hash_ & (buckets_.size() - 1)];
-        ns->nextInBucket_ = head;
-        result = head = ns;
-        return true;
-    });
-    return result;
+    if (byId_.size() >= buckets_.size())
+        rehash(buckets_.size() * 2);
+    byId_.push_back(std::make_unique<xmlNamespace>(count(), uri));
+    xmlNamespace* const ns = byId_.back().get();
+    xmlNamespace*& head = buckets_[ns->hash_ & (buckets_.size() - 1)];
+    ns->nextInBucket_ = head;
+    return head = ns;
 }
 
 void xmlNamespaceTbl::rehash(size_t buckets) {
@@ -109,23 +83,13 @@ const xmlNamespace* xmlNamespaceTbl::findA(std::string_view uri) const {
 }
 
 xmlNamespaceHash::xmlNamespaceHash(xmlNamespaceTbl& table) : table_(&table) {
-    constexpr const char* location = "xmlNamespaceHash::xmlNamespaceHash";
-    if (!scopePush()) {
-        cmnErrorLog::Add(category, code, cmnRecordAndThrow, location,
-                         "Failed to push initial scope");
-    }
-    if (!addMap(known[xmlNsXml].prefix, table.byId(xmlNsXml))) {
-        cmnErrorLog::Add(category, code, cmnRecordAndThrow, location,
-                         "Failed to make 'xml' namespace mapping");
-    }
+    scopePush();
+    addMap(known[xmlNsXml].prefix, *table.byId(xmlNsXml));
 }
 
-bool xmlNamespaceHash::scopePush() noexcept {
-    return guarded("xmlNamespaceHash::scopePush", [&] {
-        scopes_.push_back(
-            {static_cast<uint32_t>(mappings_.size()), static_cast<uint32_t>(prefixes_.size())});
-        return true;
-    });
+void xmlNamespaceHash::scopePush() {
+    scopes_.push_back(
+        {static_cast<uint32_t>(mappings_.size()), static_cast<uint32_t>(prefixes_.size())});
 }
 
 bool xmlNamespaceHash::scopePop() noexcept {
@@ -143,31 +107,18 @@ bool xmlNamespaceHash::scopePop() noexcept {
     return true;
 }
 
-bool xmlNamespaceHash::addMap(std::u16string_view prefix, const xmlNamespace* ns) noexcept {
-    return guarded("xmlNamespaceHash::addMap", [&] {
-        if (!ns || scopes_.empty())
-            return false;
-        add(prefix, ns);
-        return true;
-    });
+const xmlNamespace* xmlNamespaceHash::addMap(std::u16string_view prefix, std::u16string_view uri) {
+    const xmlNamespace* const ns = table_->add(uri);
+    addMap(prefix, *ns);
+    return ns;
 }
 
-const xmlNamespace* xmlNamespaceHash::addMap(std::u16string_view prefix,
-                                             std::u16string_view uri) noexcept {
-    const xmlNamespace* ns = table_->add(uri);
-    if (!ns || addMap(prefix, ns))
-        return ns;
-    cmnErrorLog::Add(11, 6, cmnRecord, "xmlNamespaceHash::addMap",
-                     "Mapping from namespace reference failed; uri: %ls", xmlExcerpt(uri));
-    return nullptr;
-}
-
-void xmlNamespaceHash::add(std::u16string_view prefix, const xmlNamespace* ns) {
+void xmlNamespaceHash::addMap(std::u16string_view prefix, const xmlNamespace& ns) {
     // All memory first, so that a failure leaves the map as it was.
     if (mappings_.size() >= buckets_.size())
         rehash(buckets_.empty() ? 32 : buckets_.size() * 2);
-    if (ns->id() >= latest_.size()) {
-        latest_.resize(std::max<size_t>(ns->id() + 1, latest_.size() * 2), none);
+    if (ns.id() >= latest_.size()) {
+        latest_.resize(std::max<size_t>(ns.id() + 1, latest_.size() * 2), none);
     }
     const size_t prefixAt = prefixes_.size();
     if (prefixAt + prefix.size() >= none)
@@ -178,8 +129,8 @@ void xmlNamespaceHash::add(std::u16string_view prefix, const xmlNamespace* ns) {
 
     const uint32_t hash = cmnHashNames::hash(prefix);
     uint32_t& head = buckets_[hash & (buckets_.size() - 1)];
-    uint32_t& latest = latest_[ns->id()];
-    mappings_.push_back({ns, static_cast<uint32_t>(prefixAt), static_cast<uint32_t>(prefix.size()),
+    uint32_t& latest = latest_[ns.id()];
+    mappings_.push_back({&ns, static_cast<uint32_t>(prefixAt), static_cast<uint32_t>(prefix.size()),
                          hash, head, latest});
     head = latest = static_cast<uint32_t>(mappings_.size() - 1);
 }
@@ -208,7 +159,7 @@ const xmlNamespace* xmlNamespaceHash::find(std::u16string_view prefix) const noe
 }
 
 bool xmlNamespaceHash::resolve(std::u16string_view qualified, xmlName_t* out,
-                               bool useDefault) const noexcept {
+                               bool useDefault) const {
     const size_t colon = qualified.find(u':');
     if (colon == qualified.npos)
         return resolve({}, qualified, out, useDefault);
@@ -216,19 +167,16 @@ bool xmlNamespaceHash::resolve(std::u16string_view qualified, xmlName_t* out,
 }
 
 bool xmlNamespaceHash::resolve(std::u16string_view prefix, std::u16string_view local,
-                               xmlName_t* out, bool useDefault) const noexcept {
+                               xmlName_t* out, bool useDefault) const {
     if (!prefix.data()) {
         *out = {local, useDefault ? find({}) : nullptr};
         return true;
     }
     const xmlNamespace* ns = prefix.empty() ? nullptr : find(prefix);
     if (!ns) {
-        return guarded("xmlNamespaceHash::resolve", [&] {
-            cmnErrorLog::Add(category, code, cmnRecord, "xmlNamespaceHash::resolve",
-                             "Failed to locate namespace in scope matching prefix; pfx: %ls",
-                             xmlExcerpt(prefix));
-            return false;
-        });
+        return cmnFail(category, code, "xmlNamespaceHash::resolve",
+                       "Failed to locate namespace in scope matching prefix; pfx: %ls",
+                       xmlExcerpt(prefix));
     }
     *out = {local, ns};
     return true;
@@ -253,23 +201,20 @@ bool xmlNamespaceHash::findLive(const xmlNamespace* ns,
     return false;
 }
 
-bool xmlNamespaceHash::collectInScope(std::vector<const xmlNamespace*>* out) const noexcept {
-    return guarded("xmlNamespaceHash::collectInScope", [&] {
-        Vector<bool> taken(table_->count());
-        for (const xmlNamespace* ns : *out)
+void xmlNamespaceHash::collectInScope(std::vector<const xmlNamespace*>* out) const {
+    Vector<bool> taken(table_->count());
+    for (const xmlNamespace* ns : *out)
+        taken[ns->id()] = true;
+    for (size_t scope = 1; scope < scopes_.size(); ++scope) {
+        uint32_t i = static_cast<uint32_t>(scope + 1 < scopes_.size() ? scopes_[scope + 1].mappings
+                                                                      : mappings_.size());
+        while (i-- > scopes_[scope].mappings) {
+            const xmlNamespace* ns = mappings_[i].ns;
+            if (!taken[ns->id()])
+                out->push_back(ns);
             taken[ns->id()] = true;
-        for (size_t scope = 1; scope < scopes_.size(); ++scope) {
-            uint32_t i = static_cast<uint32_t>(
-                scope + 1 < scopes_.size() ? scopes_[scope + 1].mappings : mappings_.size());
-            while (i-- > scopes_[scope].mappings) {
-                const xmlNamespace* ns = mappings_[i].ns;
-                if (!taken[ns->id()])
-                    out->push_back(ns);
-                taken[ns->id()] = true;
-            }
         }
-        return true;
-    });
+    }
 }
 
 xmlPrefix xmlGeneratedPrefix(uint32_t number) noexcept {

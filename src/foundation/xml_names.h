@@ -54,14 +54,12 @@ class xmlNamespace : public cmnHeapObject {
 // its objects live as long as it does. Used by one thread at a time.
 class xmlNamespaceTbl {
   public:
-    // Throws when memory is short.
     xmlNamespaceTbl();
     xmlNamespaceTbl(const xmlNamespaceTbl&) = delete;
     xmlNamespaceTbl& operator=(const xmlNamespaceTbl&) = delete;
 
-    // The namespace with this URI (compared exactly), made when it is new. Null, with an event,
-    // when memory is short.
-    const xmlNamespace* add(std::u16string_view uri) noexcept;
+    // The namespace with this URI (compared exactly), made when it is new. Never null.
+    const xmlNamespace* add(std::u16string_view uri);
     // Null when there is none.
     const xmlNamespace* find(std::u16string_view uri) const noexcept;
     // From UTF-8.
@@ -102,8 +100,7 @@ inline std::u16string_view xmlExcerpt(std::u16string_view text) noexcept {
     return text.substr(0, 200);
 }
 
-// A name that keeps its own text, for those that outlive a callback. Copying may throw
-// cmnException.
+// A name that keeps its own text, for those that outlive a callback.
 struct xmlNameCopy {
     cmnString text;
     const xmlNamespace* ns = nullptr;
@@ -115,23 +112,23 @@ struct xmlNameCopy {
 
 // Which prefix stands for which namespace, in nested scopes, one for each open element. Serves
 // readers (prefix to namespace) and writers (namespace to prefix). Scope 0 maps "xml". An inner
-// mapping of a prefix hides an outer one until its scope is popped. Events of failures are
-// recorded in the active log; only the constructor throws.
+// mapping of a prefix hides an outer one until its scope is popped.
 class xmlNamespaceHash {
   public:
     explicit xmlNamespaceHash(xmlNamespaceTbl& table);
 
     xmlNamespaceTbl& table() const noexcept { return *table_; }
 
-    bool scopePush() noexcept;
+    void scopePush();
     // Drops the innermost scope with its mappings; false when none is open.
     bool scopePop() noexcept;
     uint32_t scopeCount() const noexcept { return static_cast<uint32_t>(scopes_.size()); }
 
-    // Maps a prefix in the innermost scope; the empty one is the default namespace.
-    bool addMap(std::u16string_view prefix, const xmlNamespace* ns) noexcept;
-    // The same by URI, which joins the table when it is new. Null on failure.
-    const xmlNamespace* addMap(std::u16string_view prefix, std::u16string_view uri) noexcept;
+    // Maps a prefix in the innermost scope; the empty one is the default namespace. Requires a
+    // scope.
+    void addMap(std::u16string_view prefix, const xmlNamespace& ns);
+    // The same by URI, which joins the table when it is new. Never null.
+    const xmlNamespace* addMap(std::u16string_view prefix, std::u16string_view uri);
 
     // The namespace that a prefix (empty: the default) stands for here, or null.
     const xmlNamespace* find(std::u16string_view prefix) const noexcept;
@@ -139,10 +136,10 @@ class xmlNamespaceHash {
     // Splits "prefix:local" at the first colon and looks the prefix up; false, with an event, when
     // it is not mapped. Names without a prefix take the default namespace when asked to, else
     // none. out borrows from the given text.
-    bool resolve(std::u16string_view qualified, xmlName_t* out, bool useDefault) const noexcept;
+    bool resolve(std::u16string_view qualified, xmlName_t* out, bool useDefault) const;
     // The same for a name already split; a prefix without data (not just without length) is none.
     bool resolve(std::u16string_view prefix, std::u16string_view local, xmlName_t* out,
-                 bool useDefault) const noexcept;
+                 bool useDefault) const;
 
     // The innermost prefix mapped to the namespace, the latest one of its scope; empty when there
     // is none or only the default mapping. Valid until the next change of the map.
@@ -153,7 +150,7 @@ class xmlNamespaceHash {
     bool findLive(const xmlNamespace* ns, std::u16string_view* prefix) const noexcept;
 
     // Appends each namespace mapped in a scope but scope 0, outermost scope first, once.
-    bool collectInScope(std::vector<const xmlNamespace*>* out) const noexcept;
+    void collectInScope(std::vector<const xmlNamespace*>* out) const;
 
   private:
     static constexpr uint32_t none = 0xFFFFFFFF;
@@ -180,7 +177,6 @@ class xmlNamespaceHash {
         return ns && ns->id() < latest_.size() ? latest_[ns->id()] : none;
     }
     uint32_t findMapping(std::u16string_view prefix) const noexcept;
-    void add(std::u16string_view prefix, const xmlNamespace* ns);
     void rehash(size_t buckets);
 
     xmlNamespaceTbl* table_;

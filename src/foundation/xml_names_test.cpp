@@ -35,13 +35,13 @@ TEST_CASE("Inner scopes hide prefixes until they end") {
     CHECK_FALSE(map.resolve(u"p:a", &name, true));
     CHECK(log.count() == 1);
 
-    REQUIRE(map.scopePush());
+    map.scopePush();
     const xmlNamespace* const outer = map.addMap(u"p", u"urn:outer");
     const xmlNamespace* const standard = map.addMap(u"", u"urn:default");
-    REQUIRE(map.scopePush());
+    map.scopePush();
     const xmlNamespace* const inner = map.addMap(u"p", u"urn:inner");
-    map.addMap(u"q", inner);
-    map.addMap(u"", inner);
+    map.addMap(u"q", *inner);
+    map.addMap(u"", *inner);
 
     CHECK(map.resolve(u"p:b:c", &name, true));
     CHECK(name == xmlName_t{u"b:c", inner});
@@ -56,7 +56,7 @@ TEST_CASE("Inner scopes hide prefixes until they end") {
     CHECK_FALSE(map.findLive(outer, &prefix));  // its only prefix is hidden
 
     std::vector<const xmlNamespace*> scope;
-    CHECK(map.collectInScope(&scope));
+    map.collectInScope(&scope);
     CHECK(scope == std::vector<const xmlNamespace*>{standard, outer, inner});
 
     CHECK(map.scopePop());

@@ -270,9 +270,7 @@ uint32_t xmlReader::startTag(char16_t* begin, char16_t* end, xmlConsumer& consum
     }
     if (isBehindRoot())
         return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Element behind the root element");
-    if (!namespaces_.scopePush()) {
-        return fail(codeInternal, "xmlReader::parse", "%ls[%u]: Failed to push element scope");
-    }
+    namespaces_.scopePush();
     if (!parseElement(begin, end))
         return xmlFail;
     if (flags_ & xmlExact && !empty)
@@ -494,7 +492,7 @@ bool xmlReader::makeRoom() {
     if (unread > capacity_ / 2 && capacity_ < maxToken) {
         char16_t* const larger = cmnAllocArray<char16_t>(size_t{capacity_} * 2 + 1);
         if (!larger)
-            return false;
+            throw std::bad_alloc();
         std::memcpy(larger, &buffer_[at_], bytes);
         buffer_.reset(larger);
         capacity_ *= 2;
@@ -620,11 +618,6 @@ bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
     }
     const std::u16string_view prefix = prefixed ? name.local : std::u16string_view();
     const xmlNamespace* const ns = namespaces_.addMap(prefix, text);
-    if (!ns) {
-        return fail(codeFormat, location,
-                    "%ls[%u]: Failed to add new namespace to namespace tables; pfx: %ls",
-                    xmlExcerpt(prefix));
-    }
     declared_.push_back(ns);
     if (flags_ & xmlExact)
         bindings_.push_back({prefix, ns});

@@ -89,10 +89,10 @@ bool xmlWriter::declaration() noexcept {
 
 // Maps the namespace in the current scope and appends its declaration, unless names in it can be
 // written already.
-bool xmlWriter::declare(const xmlNamespace* ns) {
+void xmlWriter::declare(const xmlNamespace* ns) {
     std::u16string_view live;
     if (!ns || map_.findLive(ns, &live))
-        return true;
+        return;
     xmlPrefix prefix{};
     if (ns != default_ && !ns->uri().empty()) {  // xmlns="" exists, xmlns:p="" does not
         prefix = xmlPrefixFor(ns->id());
@@ -101,37 +101,28 @@ bool xmlWriter::declare(const xmlNamespace* ns) {
             prefix = xmlGeneratedPrefix(number);
         }
     }
-    if (!map_.addMap(prefix.text, ns))
-        return false;
+    map_.addMap(prefix.text, *ns);
     declarations_.append(prefix.text[0] ? u" xmlns:" : u" xmlns");
     declarations_.append(prefix.text);
     declarations_.append(u"=\"");
     xmlEscape(ns->uri(), &declarations_);
     declarations_.appendChar(u'"');
-    return true;
 }
 
 bool xmlWriter::beginElement(std::u16string_view name, const xmlNamespace* ns,
                              const xmlAttributes* attributes,
                              std::span<const xmlNamespace* const> declarations) noexcept {
-    if (!map_.scopePush())
-        return false;
     return attempt([&] {
+        map_.scopePush();
         closeStartTag(formatted_);
         indent(map_.scopeCount() - 2);
         declarations_.clear();
-        for (const xmlNamespace* declared : declarations) {
-            if (!declare(declared))
-                return false;
-        }
-        if (!declare(ns))
-            return false;
-        if (attributes) {
-            for (const xmlAttribute_t& attribute : *attributes) {
-                if (!declare(attribute.ns))
-                    return false;
-            }
-        }
+        for (const xmlNamespace* declared : declarations)
+            declare(declared);
+        declare(ns);
+        if (attributes)
+            for (const xmlAttribute_t& attribute : *attributes)
+                declare(attribute.ns);
         text_.appendChar(u'<');
         xmlAppendQualified({name, ns}, map_, &text_);
         text_.append(declarations_);

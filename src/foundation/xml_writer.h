@@ -55,7 +55,7 @@ class xmlWriter : public cmnHeapObject {
     const xmlNamespaceHash& namespaces() const noexcept { return map_; }
 
   private:
-    bool declare(const xmlNamespace* ns);
+    void declare(const xmlNamespace* ns);
     void closeStartTag(bool lineFeed);
     void indent(uint32_t tabs);
     bool writeText();

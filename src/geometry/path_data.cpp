@@ -607,11 +607,8 @@ void xamlEndFigure(xamlStParse& walker) {
     }
 }
 
-bool xamlTakeFigures(xamlStParse& walker, xamlGeometry& geometry) try {
+void xamlTakeFigures(xamlStParse& walker, xamlGeometry& geometry) {
     if (geometry.shape.empty())
         geometry.shape = walker.shape;
     walker.shape.clear();
-    return true;
-} catch (const std::bad_alloc&) {
-    return false;
 }

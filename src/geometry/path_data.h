@@ -25,5 +25,5 @@ bool xamlParseSegment(xamlStParse& walker, xamlSegmentKind kind, const xmlAttrib
 // Drops the last figure when it got no segments.
 void xamlEndFigure(xamlStParse& walker);
 // At the end of a PathGeometry: gives it the gathered figures, unless it has some from its Figures
-// attribute. False when memory runs out.
-bool xamlTakeFigures(xamlStParse& walker, xamlGeometry& geometry);
+// attribute.
+void xamlTakeFigures(xamlStParse& walker, xamlGeometry& geometry);

@@ -495,8 +495,7 @@ uint32_t Parser::end(Frame& frame) {
         case Stop:
             return xmlContinue;
         case Geometry:
-            if (!xamlTakeFigures(walker_, static_cast<xamlGeometry&>(*frame.node)))
-                return refuseEnd("%ls[%u]: Failed to add figure data to geometry");
+            xamlTakeFigures(walker_, static_cast<xamlGeometry&>(*frame.node));
             break;
         case Brush:
             if (xamlIsGradient(frame.node->kind()) &&

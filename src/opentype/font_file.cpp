@@ -150,9 +150,10 @@ cmnOtf::cmnOtf(std::u16string_view uri, cmnStream* file, uint32_t faceIndex) {
     uint64_t size = 0;
     if (file && !file->getSize(&size))
         refuse(location, "%ls: Failed to reckon font size", uri);
-    if (file && file->seek(0, cmnFromBegin) == 0)
-        ownData_.reset(cmnAllocArray<uint8_t>(std::max<uint64_t>(size, 1)));
-    if (!ownData_ || !file->readAll(ownData_.get(), size))
+    ownData_.reset(cmnAllocArray<uint8_t>(std::max<uint64_t>(size, 1)));
+    if (!ownData_)
+        throw std::bad_alloc();
+    if (!file || file->seek(0, cmnFromBegin) != 0 || !file->readAll(ownData_.get(), size))
         refuse(location, "%ls: Failed to read font data", uri);
     file_ = {ownData_.get(), size};
     initializeObject(uri, faceIndex);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 
 namespace {
@@ -121,10 +122,14 @@ bool zipBacking::Sink::spill() try {
     const auto at = static_cast<int64_t>(fileStart_);
     if (file_->seek(at, cmnFromBegin) != at || !file_->writeAll(block_.get(), size_))
         return false;
+    capacity_ = 0;
     block_.reset(cmnAllocArray<uint8_t>(roomSize));
-    capacity_ = block_ ? roomSize : 0;
-    return block_ != nullptr;
-} catch (const std::exception&) {
+    if (!block_)
+        throw std::bad_alloc();
+    capacity_ = roomSize;
+    return true;
+} catch (const std::exception& failure) {
+    cmnPassOn(failure);
     return false;  // no temporary file to be had
 }
 

@@ -126,16 +126,13 @@ opcZipStreamDeflate::opcZipStreamDeflate(zipDataRef data, uint64_t size, std::st
       name_(std::move(name)),
       check_(std::move(check)),
       again_(std::move(again)) {
-    static constexpr char location[] = "opcZipStreamDeflate::opcZipStreamDeflate";
     zipUseFront(codec_);
-    const int result = inflateInit2(&codec_, -MAX_WBITS);
-    if (result != Z_OK)
-        throw cmnException(location, "Failed to initialize codec; nm: %s, err: %d, acm: %u", name_,
-                           result, access_);
+    if (inflateInit2(&codec_, -MAX_WBITS) != Z_OK)
+        throw std::bad_alloc();
     if (!data_->open()) {
         inflateEnd(&codec_);
-        throw cmnException(location, "Failed to activate member stream; nm: %s, err: %d", name_,
-                           cmnErrorIo);
+        throw cmnException("opcZipStreamDeflate::opcZipStreamDeflate",
+                           "Failed to activate member stream; nm: %s, err: %d", name_, cmnErrorIo);
     }
 }
 
@@ -176,8 +173,10 @@ bool opcZipStreamDeflate::feed() {
     } else {
         if (!input_)
             input_.reset(cmnAllocArray<uint8_t>(std::min<uint64_t>(left, inputSize)));
+        if (!input_)
+            throw std::bad_alloc();
         const auto n = static_cast<uInt>(std::min<uint64_t>(left, inputSize));
-        if (!input_ || !data_->read(fed_, input_.get(), n))
+        if (!data_->read(fed_, input_.get(), n))
             return corrupt(Z_ERRNO);
         codec_.next_in = input_.get();
         codec_.avail_in = n;
@@ -197,6 +196,8 @@ bool opcZipStreamDeflate::step(uint8_t* out, uint32_t room, uint32_t& made) {
     const int result = inflate(&codec_, whole ? Z_FINISH : Z_NO_FLUSH);
     made = room - codec_.avail_out;
     ended_ = result == Z_STREAM_END;
+    if (result == Z_MEM_ERROR)
+        throw std::bad_alloc();
     if (!ended_ && result != Z_OK && result != Z_BUF_ERROR)
         return corrupt(result == Z_NEED_DICT ? Z_DATA_ERROR : result);
     if (!ended_ && !made && !codec_.avail_in && fed_ == data_->size)
@@ -242,7 +243,7 @@ bool opcZipStreamDeflate::decodeAhead(uint32_t wanted) {
     if (!ahead_) {
         ahead_.reset(cmnAllocArray<uint8_t>(keptBehind + aheadSize));
         if (!ahead_)
-            return failHard(cmnErrorIo);
+            throw std::bad_alloc();
     }
     const uint32_t kept = std::min(aheadBegin_, keptBehind);
     if (kept < aheadBegin_) {

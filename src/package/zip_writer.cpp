@@ -48,12 +48,9 @@ class opcZipMemberStream : public cmnStream {
           held_(archive.backing_) {
         if (entry_.method == zipDeflated) {
             zipUseFront(codec_);
-            const int result = deflateInit2(&codec_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS,
-                                            8, Z_DEFAULT_STRATEGY);
-            if (result != Z_OK)
-                throw cmnException("opcZipStreamDeflate::opcZipStreamDeflate",
-                                   "Failed to initialize codec; nm: %s, err: %d, acm: %u",
-                                   entry_.name, result, access_);
+            if (deflateInit2(&codec_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8,
+                             Z_DEFAULT_STRATEGY) != Z_OK)
+                throw std::bad_alloc();
         }
     }
     ~opcZipMemberStream() override {

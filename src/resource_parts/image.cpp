@@ -374,21 +374,23 @@ cmnBlock<uint8_t[]> xpsLargeBlock(uint64_t size) {
     return block;
 }
 
-int64_t xpsCodecRead(cmnStream& stream, void* buffer, uint64_t n) noexcept try {
+int64_t xpsCodecStream::read(void* buffer, uint64_t n) noexcept try {
     auto* to = static_cast<uint8_t*>(buffer);
     uint64_t done = 0;
     for (uint32_t got = 1; got && done < n; done += got)
-        if (!stream.read(to + done, static_cast<uint32_t>(std::min<uint64_t>(n - done, 1u << 30)),
-                         &got))
+        if (!stream_->read(to + done, static_cast<uint32_t>(std::min<uint64_t>(n - done, 1u << 30)),
+                           &got))
             return -1;
     return static_cast<int64_t>(done);
 } catch (const std::exception&) {
+    thrown_ = std::current_exception();
     return -1;
 }
 
-bool xpsCodecWrite(cmnStream& stream, const void* buffer, uint64_t n) noexcept try {
-    return stream.writeAll(buffer, n);
+bool xpsCodecStream::write(const void* buffer, uint64_t n) noexcept try {
+    return stream_->writeAll(buffer, n);
 } catch (const std::exception&) {
+    thrown_ = std::current_exception();
     return false;
 }
 

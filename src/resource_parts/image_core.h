@@ -4,6 +4,7 @@
 #include <csetjmp>
 #include <cstdint>
 #include <cstdio>
+#include <exception>
 #include <memory>
 #include <vector>
 
@@ -123,9 +124,24 @@ struct xpsCodecJump {
     }
 };
 
-// Reads for a C library, through whose frames nothing may be thrown: the bytes got, or -1.
-int64_t xpsCodecRead(cmnStream& stream, void* buffer, uint64_t n) noexcept;
-bool xpsCodecWrite(cmnStream& stream, const void* buffer, uint64_t n) noexcept;
+// A stream for a C library, through whose frames nothing may be thrown: what the stream throws
+// waits until the library has returned.
+class xpsCodecStream {
+  public:
+    explicit xpsCodecStream(cmnRef<cmnStream> stream) noexcept : stream_(std::move(stream)) {}
+
+    int64_t read(void* buffer, uint64_t n) noexcept;  // the bytes got, or -1
+    bool write(const void* buffer, uint64_t n) noexcept;
+    cmnStream* operator->() const noexcept { return stream_.get(); }
+    void passOn() const {
+        if (thrown_)
+            std::rethrow_exception(thrown_);
+    }
+
+  private:
+    cmnRef<cmnStream> stream_;
+    std::exception_ptr thrown_;
+};
 
 // One row of 8-bit samples with the alpha from its plane behind each pixel.
 void xpsMergeAlpha(const xpsImageInfo& info, const uint8_t* pixels, const uint8_t* alpha,

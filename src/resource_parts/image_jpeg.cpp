@@ -85,6 +85,7 @@ class Decompressor {
         });
         if (good)
             return;
+        passOn();
         cmnErrorLog::Add(7, 6, cmnRecord, location_, fatalError, image_.name(), jump_.message);
         xpsImageFail(image_, 6, location_, "%ls: Read of JPEG Header failed.");
     }
@@ -120,15 +121,22 @@ class Decompressor {
     static Decompressor& self(j_common_ptr codec) {
         return *static_cast<Decompressor*>(codec->client_data);
     }
+    // Throws when the failure is no fault of the image.
+    void passOn() const {
+        if (errors_.msg_code == JERR_OUT_OF_MEMORY)
+            throw std::bad_alloc();
+        stream_.passOn();
+        cmnMeter::charge(0);
+    }
     [[noreturn]] void fail() {
-        cmnMeter::charge(0);  // throws when that was the reason
+        passOn();
         xpsImageFail(image_, 6, location_, fatalError, jump_.message);
     }
 
     // Called inside libjpeg: nothing may be thrown from here.
     void fill() {
         static const JOCTET end[] = {0xFF, JPEG_EOI};
-        const int64_t got = xpsCodecRead(*stream_, input_.data(), inputSize);
+        const int64_t got = stream_.read(input_.data(), inputSize);
         if (got < 0)
             jump_.leave("Read of the stream failed");
         ended_ = got == 0;
@@ -176,7 +184,7 @@ class Decompressor {
 
     xpsImage& image_;
     const char* location_;
-    cmnRef<cmnStream> stream_;
+    xpsCodecStream stream_;
     xpsBytes input_;
     xpsCodecJump jump_;
     jpeg_decompress_struct codec_{};

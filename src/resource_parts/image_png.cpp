@@ -113,7 +113,7 @@ bool inflateProfile(const xpsBytes& chunk, xpsBytes& profile) {
     codec.next_in = const_cast<uint8_t*>(&*name + 2);
     codec.avail_in = static_cast<uint32_t>(&*chunk.rbegin() + 1 - codec.next_in);
     if (inflateInit(&codec) != Z_OK)
-        return false;
+        throw std::bad_alloc();
     int result = Z_OK;
     while (result == Z_OK && profile.size() < largestProfile) {
         constexpr uint32_t step = 65536;
@@ -124,6 +124,8 @@ bool inflateProfile(const xpsBytes& chunk, xpsBytes& profile) {
         profile.resize(profile.size() - codec.avail_out);
     }
     inflateEnd(&codec);
+    if (result == Z_MEM_ERROR)
+        throw std::bad_alloc();
     return result == Z_STREAM_END;
 }
 
@@ -221,12 +223,12 @@ class Codec {
         info = png ? png_create_info_struct(png) : nullptr;
         if (!info) {
             destroy();
-            xpsImageFail(image, 6, location, "%ls: Unable to create PNG structure");
+            throw std::bad_alloc();
         }
         if (writes)
-            png_set_write_fn(png, stream_.get(), write, [](png_structp) {});
+            png_set_write_fn(png, &stream_, write, [](png_structp) {});
         else
-            png_set_read_fn(png, stream_.get(), read);
+            png_set_read_fn(png, &stream_, read);
     }
     ~Codec() { destroy(); }
     Codec(const Codec&) = delete;
@@ -234,8 +236,10 @@ class Codec {
 
     template <class Work>
     void run(const Work& work) {
-        if (!jump_.run(work) && !isComplete)
-            xpsImageFail(image_, 6, location_, "%ls: PngLibErr: %s", jump_.message);
+        if (jump_.run(work) || isComplete)
+            return;
+        stream_.passOn();
+        xpsImageFail(image_, 6, location_, "%ls: PngLibErr: %s", jump_.message);
     }
 
     png_structp png;
@@ -253,19 +257,19 @@ class Codec {
         static_cast<xpsCodecJump*>(png_get_error_ptr(png))->leave(text);
     }
     static void read(png_structp png, png_bytep to, size_t n) {
-        auto* stream = static_cast<cmnStream*>(png_get_io_ptr(png));
-        if (xpsCodecRead(*stream, to, n) != static_cast<int64_t>(n))
+        auto* stream = static_cast<xpsCodecStream*>(png_get_io_ptr(png));
+        if (stream->read(to, n) != static_cast<int64_t>(n))
             png_error(png, "Data ends before the image does");
     }
     static void write(png_structp png, png_bytep from, size_t n) {
-        auto* stream = static_cast<cmnStream*>(png_get_io_ptr(png));
-        if (!xpsCodecWrite(*stream, from, n))
+        auto* stream = static_cast<xpsCodecStream*>(png_get_io_ptr(png));
+        if (!stream->write(from, n))
             png_error(png, "Stream does not take the data");
     }
 
     xpsImage& image_;
     const char* location_;
-    cmnRef<cmnStream> stream_;
+    xpsCodecStream stream_;
     xpsCodecJump jump_;
     bool writes_;
 };

@@ -7,6 +7,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <optional>
 
@@ -29,31 +30,37 @@ class File {
         TIFFOpenOptionsSetErrorHandlerExtR(options, keepMessage, this);
         TIFFOpenOptionsSetWarningHandlerExtR(
             options, [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
-        tiff_ = TIFFClientOpenExt(
+        errno = 0;
+        tiff_.reset(TIFFClientOpenExt(
             "image", mode, this, read, write, seek, [](thandle_t) { return 0; }, size, nullptr,
-            nullptr, options);
+            nullptr, options));
+        const int error = errno;  // of malloc: libtiff has no code for it
         TIFFOpenOptionsFree(options);
+        // What can't be read may just be missing in the file that libtiff opens.
+        stream_.passOn();
+        if (error == ENOMEM)
+            throw std::bad_alloc();
         if (!tiff_)
             fail("Unable to create tiff image object");
     }
-    ~File() { TIFFClose(tiff_); }
     File(const File&) = delete;
     File& operator=(const File&) = delete;
 
-    operator TIFF*() const noexcept { return tiff_; }
+    operator TIFF*() const noexcept { return tiff_.get(); }
 
     [[noreturn]] void fail(const char* what) const {
+        stream_.passOn();
         xpsImageFail(image_, 6, location_, "%ls: %s. %s", what, message_);
     }
 
     template <class Value>
     Value get(uint32_t tag, Value otherwise) const {
         Value value;
-        return TIFFGetField(tiff_, tag, &value) ? value : otherwise;
+        return TIFFGetField(*this, tag, &value) ? value : otherwise;
     }
     template <class... Values>
     void set(uint32_t tag, Values... values) {
-        if (!TIFFSetField(tiff_, tag, values...))
+        if (!TIFFSetField(*this, tag, values...))
             fail("Failed to write image");
     }
 
@@ -64,23 +71,25 @@ class File {
             std::vsnprintf(message, sizeof message_, format, args);
         return 1;
     }
-    static cmnStream& streamOf(thandle_t handle) { return *static_cast<File*>(handle)->stream_; }
+    static xpsCodecStream& streamOf(thandle_t handle) {
+        return static_cast<File*>(handle)->stream_;
+    }
     static tmsize_t read(thandle_t handle, void* to, tmsize_t n) {
-        return xpsCodecRead(streamOf(handle), to, static_cast<uint64_t>(n));
+        return streamOf(handle).read(to, static_cast<uint64_t>(n));
     }
     static tmsize_t write(thandle_t handle, void* from, tmsize_t n) {
-        return xpsCodecWrite(streamOf(handle), from, static_cast<uint64_t>(n)) ? n : -1;
+        return streamOf(handle).write(from, static_cast<uint64_t>(n)) ? n : -1;
     }
     static toff_t seek(thandle_t handle, toff_t offset, int origin) try {
-        cmnStream& stream = streamOf(handle);
+        const xpsCodecStream& stream = streamOf(handle);
         const auto wanted = static_cast<int64_t>(offset);
-        int64_t reached = stream.seek(wanted, static_cast<uint32_t>(origin));
+        int64_t reached = stream->seek(wanted, static_cast<uint32_t>(origin));
         // What a directory points to is written before it, with a gap that the directory fills.
         if (reached < 0 && static_cast<File*>(handle)->writes_ && origin == SEEK_SET) {
             static constexpr uint8_t zeros[4096] = {};
-            const int64_t gap = wanted - stream.seek(0, cmnFromEnd);
+            const int64_t gap = wanted - stream->seek(0, cmnFromEnd);
             if (gap > 0 && gap <= int64_t{sizeof zeros} &&
-                stream.writeAll(zeros, static_cast<uint64_t>(gap)))
+                stream->writeAll(zeros, static_cast<uint64_t>(gap)))
                 reached = wanted;
         }
         return static_cast<toff_t>(reached);
@@ -89,17 +98,20 @@ class File {
     }
     static toff_t size(thandle_t handle) try {
         uint64_t size;
-        return streamOf(handle).getSize(&size) ? size : 0;
+        return streamOf(handle)->getSize(&size) ? size : 0;
     } catch (const std::exception&) {
         return 0;
     }
 
     xpsImage& image_;
     const char* location_;
-    cmnRef<cmnStream> stream_;
+    xpsCodecStream stream_;
     bool writes_;
     char message_[160] = "";
-    TIFF* tiff_;
+    struct Close {
+        void operator()(TIFF* tiff) const noexcept { TIFFClose(tiff); }
+    };
+    std::unique_ptr<TIFF, Close> tiff_;
 };
 
 // --- header ---

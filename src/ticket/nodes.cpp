@@ -191,7 +191,7 @@ static ptValue::Content emptyContent(ptValueType type) {
 ptValue::ptValue(ptValueType type) : ptValue(emptyContent(type)) {}
 
 bool ptValue::typeFromQName(const xmlNamespaceHash& scopes, std::u16string_view text,
-                            ptValueType* type) noexcept {
+                            ptValueType* type) {
     xmlName_t name;
     if (!scopes.resolve(text, &name, true) || name.nsId() != xmlNsSchema)
         return false;

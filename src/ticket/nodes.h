@@ -134,7 +134,7 @@ class ptValue : public ptNode {
 
     // The type that an xsi:type attribute names; false for any other than the four.
     static bool typeFromQName(const xmlNamespaceHash& scopes, std::u16string_view text,
-                              ptValueType* type) noexcept;
+                              ptValueType* type);
     // Takes the value from an element's text; false when it is malformed.
     bool addData(std::u16string_view text, const xmlNamespaceHash& scopes);
 

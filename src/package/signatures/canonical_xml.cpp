@@ -89,8 +89,8 @@ uint32_t dsTransformC14n::startTag(const xmlName_t& name, const xmlSpelling& spe
     rootSeen_ = true;
     pending_ += '<';
     putName(spelling.prefix, name.text);
-    if (!declared_.scopePush() || !declare(name, spelling))
-        return xmlFail;
+    declared_.scopePush();
+    declare(name, spelling);
     putAttributes(spelling.attributes);
     pending_ += '>';
     return pass();
@@ -105,7 +105,7 @@ uint32_t dsTransformC14n::endTag(const xmlName_t& name, std::u16string_view pref
 }
 
 // Of the bindings that the tag brings, or uses, writes those that the output does not have yet.
-bool dsTransformC14n::declare(const xmlName_t& name, const xmlSpelling& spelling) {
+void dsTransformC14n::declare(const xmlName_t& name, const xmlSpelling& spelling) {
     if (form_.exclusive) {
         bindings_.assign({{spelling.prefix, name.ns}});
         for (const xmlSpelledAttribute& attribute : spelling.attributes)
@@ -119,17 +119,15 @@ bool dsTransformC14n::declare(const xmlName_t& name, const xmlSpelling& spelling
         const auto [prefix, ns] = bindings_[i];
         const bool hidden = i + 1 < bindings_.size() && bindings_[i + 1].prefix == prefix;
         const xmlNamespace* const before = declared_.find(prefix);
-        if (hidden || before == ns || uriOf(before) == uriOf(ns))
+        if (hidden || !ns || before == ns || uriOf(before) == uriOf(ns))
             continue;
-        if (!declared_.addMap(prefix, ns))
-            return false;
+        declared_.addMap(prefix, *ns);
         pending_ += prefix.empty() ? " xmlns" : " xmlns:";
         put(prefix);
         pending_ += "=\"";
         put(uriOf(ns), Escape::Value);
         pending_ += '"';
     }
-    return true;
 }
 
 void dsTransformC14n::putAttributes(std::span<const xmlSpelledAttribute> attributes) {

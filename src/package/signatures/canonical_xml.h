@@ -43,7 +43,7 @@ class dsTransformC14n final : public xmlConsumer {
   private:
     enum class Escape { Nothing, Text, Value };
 
-    bool declare(const xmlName_t& name, const xmlSpelling& spelling);
+    void declare(const xmlName_t& name, const xmlSpelling& spelling);
     void putAttributes(std::span<const xmlSpelledAttribute> attributes);
     void putName(std::u16string_view prefix, std::u16string_view local);
     void put(std::u16string_view text, Escape escape = Escape::Nothing);

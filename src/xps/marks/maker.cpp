@@ -1,8 +1,5 @@
 #include "xps/marks/maker.h"
 
-#include <cerrno>
-#include <new>
-
 #include "xps/marks/exceptions.h"
 #include "xps/package.h"
 
@@ -12,18 +9,8 @@ xpsMarkMaker::xpsMarkMaker(xpsPackage& package)
 std::unique_ptr<ptElement> xpsMarkMaker::make(uint32_t id, ptTicket& ticket, const ptNode& entry,
                                               uint32_t number) {
     const auto prepared = [this](auto setting, bool isApplied) {
-        errno = 0;
-        try {
-            if (isApplied)
-                setting->prepare(sources_);
-        } catch (const ptException&) {
-            // A source that cannot be read is left to the device, and the job goes on. But the
-            // readers answer the same when memory has run out, and then the mark must not just be
-            // missing.
-            if (errno == ENOMEM)
-                throw std::bad_alloc();
-            throw;
-        }
+        if (isApplied)
+            setting->prepare(sources_);
         return setting;
     };
     switch (id) {

@@ -11,20 +11,24 @@ struct TooManyFiles : std::bad_alloc {
     const char* what() const noexcept override { return "Too many open files"; }
 };
 
+// Throws when a file was not opened for want of memory or descriptors.
+void passOn(platformError error) {
+    if (error == ERROR_TOO_MANY_OPEN_FILES)
+        throw TooManyFiles();
+    if (error == ERROR_NOT_ENOUGH_MEMORY)
+        throw std::bad_alloc();
+}
+
 }  // namespace
 
 xpsSourceFile::xpsSourceFile(std::u16string_view path, const platformUser* user, uint64_t readable,
                              std::shared_ptr<Open> open)
     : readable_(readable), open_(std::move(open)) {
-    if (cmnFileStream::open(path, cmnRead, cmnOpenExisting, 0, user)) {
-        cmnFileStream::deactivate();
-        return;
+    if (!cmnFileStream::open(path, cmnRead, cmnOpenExisting, 0, user)) {
+        passOn(systemError_);
+        throw cmnException("cmnFileStream::cmnFileStream", "Open failed; nm: %ls", path);
     }
-    if (systemError_ == ERROR_TOO_MANY_OPEN_FILES)
-        throw TooManyFiles();
-    if (systemError_ == ERROR_NOT_ENOUGH_MEMORY)
-        throw std::bad_alloc();
-    throw cmnException("cmnFileStream::cmnFileStream", "Open failed; nm: %ls", path);
+    cmnFileStream::deactivate();
 }
 
 xpsSourceFile::~xpsSourceFile() {
@@ -46,6 +50,7 @@ bool xpsSourceFile::ready() {
     if (cmnFileStream::activate())
         return true;
     open_->pop_back();
+    passOn(systemError_);
     return false;
 }
 
