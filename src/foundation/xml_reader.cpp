@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "foundation/transcode.h"
 #include "foundation/xml_scan.h"
 
@@ -477,6 +478,7 @@ uint32_t xmlReader::refill() {
         got += halfUnit_;
         halfUnit_ = got & 1;
         end_ += got / 2;
+        cmnMeter::charge(cmnCost::compare, got / 2);
         normalizeLineEnds(before);
     }
     return xmlContinue;

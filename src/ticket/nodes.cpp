@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "foundation/meter.h"
 #include "foundation/parse.h"
 #include "foundation/xml_writer.h"
 
@@ -66,6 +67,7 @@ bool parseDecimal(std::u16string_view text, float* value) {
 }  // namespace
 
 ptNode::ptNode(const ptNode& other) : cmnHeapObject(), kind_(other.kind_), name_(other.name_) {
+    cmnMeter::charge(cmnCost::element);
     children_.reserve(other.children_.size());
     for (const Owner& child : other.children_)
         children_.push_back(child->clone());

@@ -3,6 +3,8 @@
 #include <random>
 
 #include "config/test_configuration.h"
+#include "foundation/meter.h"
+#include "foundation/progress.h"
 #include "foundation/test_text.h"
 #include "ticket/settings/binding.h"
 #include "ticket/settings/color.h"
@@ -102,6 +104,18 @@ TEST_CASE("a ticket is read once, and a failure is remembered") {
         CHECK(ticket->load() == !*tail);
         CHECK(stream->tell() == 0);
     }
+}
+
+TEST_CASE("a cancel ends the reading and the copying of tickets") {
+    cmnProgress progress;
+    const cmnMeter meter(progress);
+    TicketTest test;
+    const std::string entries = F("ns0000:Toner", O("ns0000:Thick"));
+    ptTicket &higher = test.add(entries), &lower = test.add(entries);
+    CHECK(higher.merge(lower));
+    progress.cancel();
+    CHECK(!higher.merge(lower));
+    CHECK_THROWS_AS(test.add(entries), cmnException);
 }
 
 TEST_CASE("a part of the package, at each level, whichever comes first") {
