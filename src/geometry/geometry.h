@@ -109,6 +109,22 @@ class xamlGeometry : public xamlNode {
                                                  int32_t leftLimit = 0) const;
 
   private:
+    // Figures that follow each other, up to `end`, and how far down the page they lie. So a band
+    // passes by most figures of a dotted line or a plan.
+    struct FigureGroup {
+        size_t end;
+        uint64_t points;
+        float top, bottom;
+    };
+    void groupFigures();
+    // Calls visit(figure) for all figures that come within `reach` pixels of the rectangle's rows,
+    // and for some others.
+    template <class Visit>
+    void eachFigureNear(const cmnRectInt& rect, float reach, Visit&& visit) const;
+    bool collectEdges(const cmnRectInt& rect, ScanContext& context) const;
+    template <class Draw>
+    void eachSeenLine(const cmnRectInt& rect, uint32_t width, float reach, Draw&& draw) const;
+
     // The ways of fillMask, for a rectangle inside the mask: the area; lines of one square pixel;
     // lines as wide as the context's thin pen.
     void scanFill(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const;
@@ -116,6 +132,8 @@ class xamlGeometry : public xamlNode {
     void drawThinLines(const cmnRectInt& rect, const ScanContext& context, pntBitmap& mask) const;
 
     cmnRect bounds_{0, 0, 0, 0};
+    xamlVector<FigureGroup>
+        groups_;  // made with the bounds in device pixels; empty for few figures
 };
 using xamlGeometryRsc = xamlResourceOf<xamlGeometry>;
 

@@ -17,38 +17,11 @@
 #include "geometry/geometry.h"
 #include "geometry/mask_rows.h"
 #include "geometry/memory_event.h"
+#include "geometry/near_figures.h"
 #include "geometry/pen.h"
 #include "geometry/scan_context.h"
 
 namespace {
-
-// Finds the edges that pass rows of the rectangle. False when there are none, and when some point
-// is not finite.
-bool collectEdges(const xamlShape& shape, const cmnRectInt& rect, ScanContext& context) {
-    cmnMeter::charge(cmnCost::point, shape.points.size());
-    auto& edges = context.edges;
-    edges.clear();
-    context.firstOfRow.assign(static_cast<size_t>(int64_t{rect.y1} - rect.y0), 0);
-    float finite = 0;  // stays 0 while all points are
-    const auto add = [&](cmnVec2 p, cmnVec2 q, bool) {
-        finite += (p.x - p.x) + (p.y - p.y);
-        const int32_t winding = p.y <= q.y ? 1 : -1;
-        if (winding < 0)
-            std::swap(p, q);
-        const int32_t first = std::max(cmnRoundToInt(p.y), rect.y0);
-        const int32_t end = std::min(cmnRoundToInt(q.y), rect.y1);
-        if (first >= end)
-            return;
-        const double slope = cmnDiffRatio(q.x, p.x, q.y, p.y);
-        uint32_t& head = context.firstOfRow[static_cast<size_t>(int64_t{first} - rect.y0)];
-        edges.push_back({p.x + (0.5 - p.y) * slope, slope, 0, end - 1, winding, head});
-        head = static_cast<uint32_t>(edges.size());
-    };
-    for (const xamlFigure_t& figure : shape.figures)
-        if (figure.flags & xamlFigureFilled)
-            xamlVisitEdges(shape, figure, add);
-    return !edges.empty() && finite == 0;
-}
 
 bool isBefore(const ScanEdge& a, const ScanEdge& b) {
     return a.x < b.x;
@@ -252,8 +225,36 @@ void xamlGeometry::fillMask(const cmnRectInt& rect, ScanContext& context, pntBit
     });
 }
 
+// Finds the edges that pass rows of the rectangle. False when there are none, and when some point
+// is not finite.
+bool xamlGeometry::collectEdges(const cmnRectInt& rect, ScanContext& context) const {
+    auto& edges = context.edges;
+    edges.clear();
+    context.firstOfRow.assign(static_cast<size_t>(int64_t{rect.y1} - rect.y0), 0);
+    float finite = 0;  // stays 0 while all points are
+    const auto add = [&](cmnVec2 p, cmnVec2 q, bool) {
+        finite += (p.x - p.x) + (p.y - p.y);
+        const int32_t winding = p.y <= q.y ? 1 : -1;
+        if (winding < 0)
+            std::swap(p, q);
+        const int32_t first = std::max(cmnRoundToInt(p.y), rect.y0);
+        const int32_t end = std::min(cmnRoundToInt(q.y), rect.y1);
+        if (first >= end)
+            return;
+        const double slope = cmnDiffRatio(q.x, p.x, q.y, p.y);
+        uint32_t& head = context.firstOfRow[static_cast<size_t>(int64_t{first} - rect.y0)];
+        edges.push_back({p.x + (0.5 - p.y) * slope, slope, 0, end - 1, winding, head});
+        head = static_cast<uint32_t>(edges.size());
+    };
+    eachFigureNear(rect, 0, [&](const xamlFigure_t& figure) {
+        if (figure.flags & xamlFigureFilled)
+            xamlVisitEdges(shape, figure, add);
+    });
+    return !edges.empty() && finite == 0;
+}
+
 void xamlGeometry::scanFill(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const {
-    if (!collectEdges(shape, rect, context))
+    if (!collectEdges(rect, context))
         return;
     mask.beginWrite();
     BitSink sink(mask, rect);
@@ -272,7 +273,7 @@ uint32_t xamlGeometry::scanConvert(const cmnRectInt& rect, ScanContext& context,
                          static_cast<uint32_t>(width));
     }
     return xamlWithMemory(location, [&]() -> uint32_t {
-        if (!collectEdges(shape, rect, context))
+        if (!collectEdges(rect, context))
             return 0;
         RunSink sink(context, rect, leftLimit);
         scanRows(rect, fillRule, context, sink);

@@ -143,3 +143,39 @@ TEST_CASE("edges that all cross are sorted in reasonable time") {
     fan.segments = {{xamlSegmentLine, 0, 0, count, 0}};
     CHECK(scanned(xamlGeometry(fan), 1000, 100).count() > 0);
 }
+
+TEST_CASE("a band costs what is near it, and shows what the whole shape does") {
+    std::u16string data;
+    for (int i = 0; i < 4000; ++i) {
+        const std::string y = std::to_string(i / 2);
+        const std::string figure = "M " + std::to_string(i * 37 % 190) + "," + y + " l 9,4 -3,3 Z ";
+        data.append(figure.begin(), figure.end());
+    }
+    const auto shape = parseShape(data);
+    xamlPen_t hairline, thin;
+    hairline.deviceThickness = 1;
+    thin.deviceThickness = 5;
+    for (const xamlPen_t* pen : std::initializer_list<const xamlPen_t*>{nullptr, &hairline, &thin})
+        for (const float top : {0.0f, 31.0f, 33.0f, 1000.0f, 1990.0f}) {
+            cmnMatrix up;
+            up.translate(0, -top);
+            xamlGeometry bounded(*shape);
+            bounded.applyTransform(up);
+            const xamlGeometry other(bounded);
+            bounded.localBounds({}, cmnRectUnbounded);
+            const auto draw = [&](const xamlGeometry& geometry, Pixels& pixels) {
+                cmnAllowance given = cmnAllowance::ofPage(0);
+                const int64_t before = given.work;
+                {
+                    const cmnMeter meter(given);
+                    pixels = filled(geometry, 200, 10, pen);
+                }
+                return before - given.work;
+            };
+            Pixels near(0, 0), all(0, 0);
+            CAPTURE(top);
+            CHECK(2 * draw(bounded, near) < draw(other, all));
+            CHECK(near == all);
+            CHECK(near.count() > 0);
+        }
+}

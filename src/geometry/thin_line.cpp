@@ -10,6 +10,7 @@
 #include "geometry/edges.h"
 #include "geometry/geometry.h"
 #include "geometry/mask_rows.h"
+#include "geometry/near_figures.h"
 #include "geometry/pen.h"
 #include "geometry/scan_context.h"
 
@@ -154,12 +155,13 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
     }
 }
 
+}  // namespace
+
 // Calls draw(p, q) for the stroked lines that may mark the rectangle, at most `reach` pixels beside
 // their points.
 template <class Draw>
-void eachSeenLine(const xamlShape& shape, const cmnRectInt& rect, uint32_t width, float reach,
-                  Draw&& draw) {
-    cmnMeter::charge(cmnCost::point, shape.points.size());
+void xamlGeometry::eachSeenLine(const cmnRectInt& rect, uint32_t width, float reach,
+                                Draw&& draw) const {
     const auto visit = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
         const cmnRect box = cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y});
         const cmnRectInt seen =
@@ -172,15 +174,13 @@ void eachSeenLine(const xamlShape& shape, const cmnRectInt& rect, uint32_t width
         cmnMeter::charge(cmnCost::lineRun, 1 + static_cast<uint64_t>(steps) * width);
         draw(p, q);
     };
-    for (const xamlFigure_t& figure : shape.figures)
-        xamlVisitEdges(shape, figure, visit);
+    eachFigureNear(rect, reach,
+                   [&](const xamlFigure_t& figure) { xamlVisitEdges(shape, figure, visit); });
 }
-
-}  // namespace
 
 void xamlGeometry::drawHairlines(const cmnRectInt& rect, pntBitmap& mask) const {
     mask.beginWrite();
-    eachSeenLine(shape, rect, 1, 2, [&](cmnVec2 p, cmnVec2 q) { drawHairline(mask, rect, p, q); });
+    eachSeenLine(rect, 1, 2, [&](cmnVec2 p, cmnVec2 q) { drawHairline(mask, rect, p, q); });
 }
 
 void xamlGeometry::drawThinLines(const cmnRectInt& rect, const ScanContext& context,
@@ -191,6 +191,6 @@ void xamlGeometry::drawThinLines(const cmnRectInt& rect, const ScanContext& cont
     mask.beginWrite();
     const PixelFactors factors = pixelFactors(context);
     const float reach = static_cast<float>(width) * std::max(factors.x, factors.y) + 1;
-    eachSeenLine(shape, rect, width, reach,
+    eachSeenLine(rect, width, reach,
                  [&](cmnVec2 p, cmnVec2 q) { drawWide(mask, rect, p, q, width, factors); });
 }

@@ -114,7 +114,7 @@ TEST_CASE("a cancel ends the reading and the copying of tickets") {
     ptTicket &higher = test.add(entries), &lower = test.add(entries);
     CHECK(higher.merge(lower));
     progress.cancel();
-    CHECK(!higher.merge(lower));
+    CHECK(!lower.merge(higher));
     CHECK_THROWS_AS(test.add(entries), cmnException);
 }
 
