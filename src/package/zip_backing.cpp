@@ -119,8 +119,7 @@ bool zipBacking::Sink::spill() try {
         file_ = store_.file_;
         fileStart_ = store_.fileEnd_;
     }
-    const auto at = static_cast<int64_t>(fileStart_);
-    if (file_->seek(at, cmnFromBegin) != at || !file_->writeAll(block_.get(), size_))
+    if (!write(0, static_cast<size_t>(size_)))
         return false;
     capacity_ = 0;
     block_.reset(cmnAllocArray<uint8_t>(roomSize));
@@ -129,17 +128,21 @@ bool zipBacking::Sink::spill() try {
     capacity_ = roomSize;
     return true;
 } catch (const std::exception& failure) {
-    cmnPassOn(failure);
-    return false;  // no temporary file to be had
+    return cmnCaught("zipBacking::Sink::spill", failure, 13);
+}
+
+// Others may have read from the shared file since the last time.
+bool zipBacking::Sink::write(uint64_t offset, size_t n) {
+    const auto at = static_cast<int64_t>(fileStart_ + offset);
+    if (file_->seek(at, cmnFromBegin) == at && file_->writeAll(block_.get(), n))
+        return true;
+    return cmnFail(13, 9, "zipBacking::Sink::write", "Could not write a temporary file; err: %u",
+                   file_->error());
 }
 
 bool zipBacking::Sink::commit(size_t n) {
-    if (file_) {
-        // Others may have read from the shared file since.
-        const auto at = static_cast<int64_t>(fileStart_ + size_);
-        if (file_->seek(at, cmnFromBegin) != at || !file_->writeAll(block_.get(), n))
-            return false;
-    }
+    if (file_ && !write(size_, n))
+        return false;
     size_ += n;
     return true;
 }

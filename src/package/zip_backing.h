@@ -67,6 +67,7 @@ class zipBacking {
       private:
         bool grow(size_t wanted);
         bool spill();
+        bool write(uint64_t offset, size_t n);  // from the start of the block
 
         zipBacking& store_;
         uint64_t expected_;

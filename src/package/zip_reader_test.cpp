@@ -1,6 +1,8 @@
 #include "package/zip_reader.h"
 
 #include <doctest/doctest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include <random>
 
@@ -294,6 +296,23 @@ TEST_CASE("a flipped bit in the data is found, also behind the place where the r
         if (whole)
             CHECK(read == sound);
     }
+}
+
+TEST_CASE("no room for temporary files is not a fault of the archive") {
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto ignored = signal(SIGXFSZ, SIG_IGN);
+    const rlimit none = {10000, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    TestLog log;
+    opcOptions options;
+    options.backingMemory = 1000;
+    CHECK_THROWS_AS(
+        readMember(*openZip(makeArchive({{"a", noise(300000)}, {"b", "b"}}), true, options), "b"),
+        cmnException);
+    CHECK(log.text().starts_with("Could not write a temporary file; err: "));
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, ignored);
 }
 
 TEST_CASE("decoded data fills temporary files only up to the archive's budget") {
