@@ -72,16 +72,6 @@ std::string makeDocument() {
     return makeArchive(document.parts);
 }
 
-// Glyphs may have been drawn another way, which changes some pixels at their edges.
-bool looksLike(const std::string& page, const std::string& good) {
-    if (page.size() != good.size())
-        return false;
-    int differing = 0;
-    for (size_t i = 0; i < page.size(); ++i)
-        differing += page[i] != good[i];
-    return differing < 200;
-}
-
 struct Job : PrintJob {
     using PrintJob::PrintJob;
     void logged(uint32_t, uint32_t, std::u16string_view text) override {
@@ -121,7 +111,7 @@ void checkFailures(std::string document, bool withModule = false, int64_t step =
     for (job.failing = 0; job.failing < total; job.failing += step) {
         CAPTURE(job.failing);
         const bool printed = job.run();
-        const bool isGood = looksLike(job.pages(), good);
+        const bool isGood = job.pages() == good;
         refused += !printed;
         CHECK((printed ? isGood : job.told > 0));
     }

@@ -153,6 +153,8 @@ uint16_t pntFontRipFzen::makeCharacter(FzenFontRequest& request, uint16_t glyph,
                 return error;
         }
         const uint16_t error = fzenCharGet(context_, glyph, character, 0);
+        if (context_.memory.refused)
+            return error;  // another way would only hide the shortage
         const bool limit = error == fzenErrorNoBitmapMemory || error == fzenErrorTooLarge ||
                            error == fzenErrorScale;
         if (limit && fzenOutputKind(request) == fzenKindBitmap)
