@@ -138,7 +138,7 @@ TEST_CASE("no mark is left out whose image finds no memory") {
 TEST_CASE("no image is left out when its conversion finds no memory") {
     for (const bool withModule : {false, true})
         if (kCounts)
-            checkFailures(documentBy("test_colors.py"), withModule, 7);
+            checkFailures(documentBy("colors.py"), withModule, 7);
 }
 
 TEST_CASE("no lack of memory lets a package pass whose signature is broken") {

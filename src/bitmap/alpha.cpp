@@ -120,7 +120,7 @@ void pntBitmap::undoPreMultAlpha() {
     if (alphaPlane.isBlack() || alphaPlane.isWhite())
         return;
     if (planeFormat.isPacked()) {
-        cmnErrorLog::Add(7, 4, cmnRecord, "pntBitmap::undoPreMultAlpha",
+        cmnErrorLog::Add(cmnAboutImages, cmnNotSupported, cmnRecord, "pntBitmap::undoPreMultAlpha",
                          "Unsupported bit depth: %i.", planeFormat.storedBits());
         return;
     }

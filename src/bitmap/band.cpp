@@ -14,8 +14,9 @@ pntBitmapFeral::pntBitmapFeral(const pntFormat_t& format, const cmnRectInt& rect
                                const uint32_t* rowEnds, const uint16_t* runs, uint32_t runCount)
     : pntBitmap(format, rect) {
     if (width > 65535) {
-        cmnErrorLog::Add(7, 4, cmnRecordAndThrow, "pntBitmapFeral::pntBitmapFeral",
-                         "coverage mask of %u pixels is too wide", width);
+        cmnErrorLog::Add(cmnAboutImages, cmnNotSupported, cmnRecordAndThrow,
+                         "pntBitmapFeral::pntBitmapFeral", "coverage mask of %u pixels is too wide",
+                         width);
     }
     for (uint32_t i = 0; i < format.planeCount; ++i) {
         planes[i].flags = pntPlaneRuns;
@@ -40,8 +41,8 @@ void pntBitmapFeral::alloc() {
         capacity_ = size;
     }
     if (!buffer_) {
-        cmnErrorLog::Add(7, 5, cmnRecord, "pntBitmapFeral::alloc", "could not allocate %u bytes",
-                         size);
+        cmnErrorLog::Add(cmnAboutImages, cmnNoMemory, cmnRecord, "pntBitmapFeral::alloc",
+                         "could not allocate %u bytes", size);
         throw std::bad_alloc();
     }
     layoutPlanes(buffer_.get());
@@ -211,7 +212,7 @@ pntBand::pntBand(const pntFormat_t& color, const pntFormat_t& gray, const cmnRec
     const int64_t areaWidth = int64_t{area.x1} - area.x0;
     int64_t areaHeight = std::max<int64_t>(int64_t{area.y1} - area.y0, 0);
     if (areaWidth <= 0) {
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntBand::pntBand",
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, "pntBand::pntBand",
                          "Page area has no width; x0 %d, x1 %d", area.x0, area.x1);
     }
     maxWidth_ = static_cast<uint32_t>(areaWidth);
@@ -256,7 +257,7 @@ void pntBand::layout() {
 
 void pntBand::resize(uint32_t newWidth, uint32_t newHeight) {
     if (newWidth > maxWidth_ || newHeight > maxHeight_) {
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntBand::resize",
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, "pntBand::resize",
                          "Cannot resize band beyond maximum dimensions; max:(%u,%u), dim(%u,%u)",
                          maxWidth_, maxHeight_, newWidth, newHeight);
     }
@@ -267,7 +268,7 @@ void pntBand::resize(uint32_t newWidth, uint32_t newHeight) {
     if (!memory_ && width != 0 && height != 0) {
         memory_ = static_cast<uint8_t*>(output_.bandAlloc(memorySize_, 4));
         if (!memory_) {
-            cmnErrorLog::Add(4, 5, cmnRecordAndThrow, "pntBand::resize",
+            cmnErrorLog::Add(cmnAboutMemory, cmnNoMemory, cmnRecordAndThrow, "pntBand::resize",
                              "Output module failed to allocate band memory; err: %d",
                              output_.status);
         }

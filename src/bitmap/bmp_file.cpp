@@ -147,8 +147,8 @@ void convertRow(const pntPlaneFormat_t& format, const uint8_t* from, uint8_t* to
     }
 }
 
-bool fail(const char* message, uint32_t code, const cmnStream& stream) {
-    cmnErrorLog::Add(3, code, cmnRecord, kLocation, message, stream.error());
+bool fail(const char* message, cmnEventCode code, const cmnStream& stream) {
+    cmnErrorLog::Add(cmnAboutStreams, code, cmnRecord, kLocation, message, stream.error());
     return false;
 }
 
@@ -175,13 +175,13 @@ bool writeFile(const pntPlane_t& plane, const pntPlaneFormat_t& format, std::u16
 
     cmnFileStream file;
     if (!file.open(name, cmnWrite, cmnCreateAlways, 0, nullptr))
-        return fail("Could not open file; err: %d", 7, file);
+        return fail("Could not open file; err: %d", cmnNotOpened, file);
     if (!file.writeAll(bytes.data(), split))
-        return fail("Could not write fhdr; err: %d", 9, file);
+        return fail("Could not write fhdr; err: %d", cmnNotTransferred, file);
     if (!file.writeAll(bytes.data() + split, bytes.size() - split))
-        return fail("Could not write bhdr; err: %d", 9, file);
+        return fail("Could not write bhdr; err: %d", cmnNotTransferred, file);
     if (!palette.empty() && !file.writeAll(palette.data(), palette.size()))
-        return fail("Could not write palette; err: %d", 9, file);
+        return fail("Could not write palette; err: %d", cmnNotTransferred, file);
 
     const bool uniform = plane.isWhite() || plane.isBlack() || plane.isSolid();
     const std::vector<uint8_t> same =
@@ -191,9 +191,9 @@ bool writeFile(const pntPlane_t& plane, const pntPlaneFormat_t& format, std::u16
         convertRow(format, uniform ? same.data() : plane.data + y * plane.stride, row.data(),
                    width);
         if (!file.writeAll(row.data(), row.size()))
-            return fail("Could not write raster; err: %d", 9, file);
+            return fail("Could not write raster; err: %d", cmnNotTransferred, file);
     }
-    return file.close() || fail("Could not write raster; err: %d", 9, file);
+    return file.close() || fail("Could not write raster; err: %d", cmnNotTransferred, file);
 }
 
 }  // namespace
@@ -210,7 +210,8 @@ bool pntPlane_t::write(const pntPlaneFormat_t& format, std::u16string_view name,
     try {
         return writeFile(*this, format, name, columns, rows);
     } catch (const std::exception& exception) {
-        cmnErrorLog::Add(3, 9, cmnRecord, kLocation, "Exception - %s", exception.what());
+        cmnErrorLog::Add(cmnAboutStreams, cmnNotTransferred, cmnRecord, kLocation, "Exception - %s",
+                         exception.what());
         return false;
     }
 }

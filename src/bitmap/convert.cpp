@@ -69,7 +69,7 @@ void pntPlane_t::convert(const pntPlaneFormat_t& format, pntPlane_t& destination
                (pntPlaneHalf | pntPlaneFloat | pntPlaneFixed | pntPlaneSharedExponent)) {
         pntConvertReal(pair);
     } else if (pntIsBiased(format) != pntIsBiased(destinationFormat)) {
-        cmnErrorLog::Add(7, 1, cmnRecord, "pntBitmap::Plane_t::convert",
+        cmnErrorLog::Add(cmnAboutImages, cmnInvalid, cmnRecord, "pntBitmap::Plane_t::convert",
                          "No conversion between linear and other samples");
     } else {
         destination.palette = format.flags & pntPlanePalette ? palette : nullptr;
@@ -181,7 +181,7 @@ bool pntBitmap::workingFormat(const pntFormat_t& native, pntFormat_t& working) {
         return false;
     const Working choice = chooseWorking(plane, native.hasAlpha());
     if (choice.id == 0) {
-        cmnErrorLog::Add(7, 1, cmnRecord, "pntBitmap::workingFormat",
+        cmnErrorLog::Add(cmnAboutImages, cmnInvalid, cmnRecord, "pntBitmap::workingFormat",
                          "No format to draw pixels of %u bits and %u channels in", plane.bits,
                          plane.channels);
         return false;

@@ -420,7 +420,8 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
     if (cmnRectIsEmpty(area))
         return;
     if (!holdsMixtures(*format)) {
-        cmnErrorLog::Add(7, 4, cmnRecordAndThrow, "pntBitmap::fillTexture",
+        cmnErrorLog::Add(cmnAboutImages, cmnNotSupported, cmnRecordAndThrow,
+                         "pntBitmap::fillTexture",
                          "Planes of format %u can't be drawn with an opacity", format->id);
     }
     std::optional<pntMatchingAlpha> weights;

@@ -124,7 +124,7 @@ bool checkIndexes(const pntPlane_t& plane, const pntPlaneFormat_t& format) {
     const uint32_t bits = format.storedBits();
     if (plane.palette && (bits == 1 || bits == 2 || bits == 4 || bits == 8))
         return true;
-    cmnErrorLog::Add(7, 1, cmnRecord, "pntBitmap::Plane_t::convertPaletted",
+    cmnErrorLog::Add(cmnAboutImages, cmnInvalid, cmnRecord, "pntBitmap::Plane_t::convertPaletted",
                      "Illegal bitdepth for palette index: %i", plane.palette ? bits : 0);
     return false;
 }

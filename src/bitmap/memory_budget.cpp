@@ -67,7 +67,7 @@ void pntMemBlk::place() {
 void pntMemBlk::allocateNotify() {
     data_ = static_cast<uint8_t*>(ImxMemAlloc(std::max<uint64_t>(size_, 1)));
     if (!data_) {
-        cmnErrorLog::Add(4, 5, cmnRecord, "pntMemBlk::allocateNotify",
+        cmnErrorLog::Add(cmnAboutMemory, cmnNoMemory, cmnRecord, "pntMemBlk::allocateNotify",
                          "Unable to allocate memory for data block");
         throw std::bad_alloc();
     }

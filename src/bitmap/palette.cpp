@@ -17,7 +17,7 @@ cmnColorPalette::cmnColorPalette(uint32_t count, uint32_t indexBits)
     : count_(std::max(roundedCount(count), 1u << std::min(indexBits, 16u))),
       entries_(cmnAllocArray<pntColor_t>(count_)) {
     if (!entries_) {
-        cmnErrorLog::Add(4, 5, cmnRecord, "cmnColorPalette::cmnColorPalette",
+        cmnErrorLog::Add(cmnAboutMemory, cmnNoMemory, cmnRecord, "cmnColorPalette::cmnColorPalette",
                          "Could not allocate palette; cnt: %u", count_);
         throw std::bad_alloc();
     }

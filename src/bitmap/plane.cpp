@@ -61,8 +61,9 @@ void pntPlane_t::getLocalStorage(const pntPlaneFormat_t& format) {
     const uint64_t size = memorySize();
     data = static_cast<uint8_t*>(ImxMemAlloc(std::max<uint64_t>(size, 1)));
     if (!data) {
-        cmnErrorLog::Add(7, 5, cmnRecord, "pntBitmap::Plane_t::getLocalStorage",
-                         "could not allocate %u bytes", size);
+        cmnErrorLog::Add(cmnAboutImages, cmnNoMemory, cmnRecord,
+                         "pntBitmap::Plane_t::getLocalStorage", "could not allocate %u bytes",
+                         size);
         throw std::bad_alloc();
     }
     flags = (flags | pntPlaneOwn) & ~pntPlaneForeign;

@@ -154,8 +154,8 @@ void paintPacked(const pntSurface_t& plane, const cmnRectInt& rect, uint8_t pixe
     if (plane.bpp == 0)
         return;
     if (plane.bpp > std::size(kSet)) {
-        cmnErrorLog::Add(7, 4, cmnRecordAndThrow, "pntBitmap::Plane_t::fillSolid",
-                         "Unsupported bit depth: %i.", plane.bpp);
+        cmnErrorLog::Add(cmnAboutImages, cmnNotSupported, cmnRecordAndThrow,
+                         "pntBitmap::Plane_t::fillSolid", "Unsupported bit depth: %i.", plane.bpp);
     }
     uint32_t word = pixels * 0x01010101u;
     if (!cover.mask && (pixels == 0 || pixels == 0xFF)) {

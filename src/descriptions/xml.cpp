@@ -287,7 +287,7 @@ class cfgUPDF2::Reader : public xmlConsumer {
 };
 
 uint32_t cfgUPDF2::Reader::fail(std::u16string_view element, std::u16string_view attribute) const {
-    cmnErrorLog::Add(0, 1, cmnRecord, "cfgUPDF2::beginElement",
+    cmnErrorLog::Add(cmnAboutParts, cmnInvalid, cmnRecord, "cfgUPDF2::beginElement",
                      "%ls[%u]: Invalid setting; nm: %ls, attr: %ls", reader_->name(),
                      reader_->line(), element, attribute);
     return xmlFail;

@@ -19,8 +19,8 @@
 namespace {
 
 template <class... Args>
-void report(uint32_t code, std::string_view text, const Args&... args) {
-    cmnErrorLog::Add(3, code, cmnRecord, "rovOutBmp::outputBand", text, args...);
+void report(cmnEventCode code, std::string_view text, const Args&... args) {
+    cmnErrorLog::Add(cmnAboutStreams, code, cmnRecord, "rovOutBmp::outputBand", text, args...);
 }
 
 // Each pixel gets the grey that looks as light. Greys stay as they are.
@@ -53,17 +53,18 @@ bool rovOutBmp::openFile() {
     cmnString path(folder_);
     path.appendFormat("/job%03d.sht%02d.%d.%02d.bmp", job_, sheet_, side_, file_++);
     if (headers.fileSize() > UINT32_MAX) {
-        report(6, "A page of %d x %d pixels is too large for a bitmap file", media.width,
+        report(cmnFailed, "A page of %d x %d pixels is too large for a bitmap file", media.width,
                media.height);
         return fail(pntOutWriteFailure);
     }
 
     const auto header = headers.bytes();
     isPartial_ = stream_.open(path, cmnWrite, cmnCreateAlways, 0, nullptr);
-    return isPartial_ && stream_.writeAll(header.data(), header.size()) ? succeed() : notWritten(7);
+    return isPartial_ && stream_.writeAll(header.data(), header.size()) ? succeed()
+                                                                        : notWritten(cmnNotOpened);
 }
 
-bool rovOutBmp::notWritten(uint32_t code) {
+bool rovOutBmp::notWritten(cmnEventCode code) {
     const char* const reason = platformReason(stream_.systemError());
     report(code, "%ls: Could not write the page's bitmap: %hs", stream_.name(), reason);
     if (platformPrinter* const printer = configuration_.printerHandle())
@@ -76,7 +77,7 @@ bool rovOutBmp::closeFile() {
         isPartial_ = false;
         return succeed();
     }
-    return notWritten(9);
+    return notWritten(cmnNotTransferred);
 }
 
 bool rovOutBmp::outputBand(pntBand& band) {
@@ -90,7 +91,7 @@ bool rovOutBmp::outputBand(pntBand& band) {
 }
 
 bool rovOutBmp::writeRows(const uint8_t* rows, uint64_t size) {
-    return stream_.writeAll(rows, size) ? succeed() : notWritten(9);
+    return stream_.writeAll(rows, size) ? succeed() : notWritten(cmnNotTransferred);
 }
 
 // A side without content is a white one.

@@ -51,7 +51,7 @@ class rovOutBmp final : public pntOut {
     bool closeFile();
     bool writeRows(const uint8_t* rows, uint64_t size);
     bool writeBlank();
-    bool notWritten(uint32_t code);  // with an event; false
+    bool notWritten(cmnEventCode code);  // with an event; false
 
     cfgBase& configuration_;
     const std::u16string folder_;

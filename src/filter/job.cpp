@@ -54,9 +54,9 @@ class Job {
     bool process(cmnStream& input, bool isErrorPage);
     bool printErrors();
     std::unique_ptr<pntOut> makeOutput();
-    void explain(uint32_t category, const char* reason) {
+    void explain(cmnEventCategory category, const char* reason) {
         if (log_.empty())
-            log_.addEvent(category, 1, cmnRecord, kLocation, reason);
+            log_.addEvent(category, cmnInvalid, cmnRecord, kLocation, reason);
     }
 
     cmnStream& output_;
@@ -92,7 +92,7 @@ bool Job::process(cmnStream& input, bool isErrorPage) {
         return false;
     if (isErrorPage || !configuration_.checkZipIntegrityEnabled() || archive.checkIntegrity())
         return true;
-    explain(5, "Corrupt archive data encountered");
+    explain(cmnAboutContent, "Corrupt archive data encountered");
     return false;
 }
 
@@ -101,10 +101,10 @@ bool Job::pass(cmnStream& input, bool isErrorPage) {
     try {
         good = process(input, isErrorPage);
     } catch (const std::exception& failure) {
-        cmnReport("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, cmnAboutJob);
     }
     if (!good)
-        explain(6, "Source package could not be processed");
+        explain(cmnAboutJob, "Source package could not be processed");
     return good;
 }
 
@@ -151,7 +151,7 @@ bool XpsProcess(cmnStream* input, cmnStream* output, uint32_t jobId, cfgBase* co
         configuration->setXpsProcessFlag(1);
         return Job(*output, jobId, *configuration, *progress, log).run(*input);
     } catch (const std::exception& failure) {
-        cmnReport("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, cmnAboutJob);
         return false;
     }
 } catch (const std::exception&) {
@@ -174,11 +174,11 @@ bool XpsTestProcess(cmnStream* input, cmnStream* output, uint32_t jobId,
             return false;
         if (!output || target->flush())
             return true;
-        log.addEvent(5, 9, cmnRecord, "XpsTestProcess", "Failed to write the printer data; err: %u",
-                     target->error());
+        log.addEvent(cmnAboutContent, cmnNotTransferred, cmnRecord, "XpsTestProcess",
+                     "Failed to write the printer data; err: %u", target->error());
         return false;
     } catch (const std::exception& failure) {
-        cmnReport("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, cmnAboutJob);
         return false;
     }
 } catch (const std::exception&) {

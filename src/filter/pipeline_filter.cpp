@@ -235,14 +235,15 @@ HRESULT xpsFilter::run() {
             good =
                 target->copyAll(input.get(), configuration->outputBufferSize()) && target->flush();
             if (!good)
-                log.addEvent(5, 9, cmnRecord, "xpsFilter::StartOperation",
+                log.addEvent(cmnAboutContent, cmnNotTransferred, cmnRecord,
+                             "xpsFilter::StartOperation",
                              "Failed to pass the data through; err: %u", target->error());
         } else {
-            log.addEvent(5, 1, cmnRecord, "xpsFilter::StartOperation",
+            log.addEvent(cmnAboutContent, cmnInvalid, cmnRecord, "xpsFilter::StartOperation",
                          "The data is no XPS document");
         }
     } catch (const std::exception& failure) {
-        cmnReport("XpsProcess", failure, 6);
+        cmnReport("XpsProcess", failure, cmnAboutJob);
     }
     if (progress_.cancelled() && printer_)
         printer_->jobCancelled();
@@ -257,7 +258,7 @@ bool xpsFilter::print(cmnStream& input, cmnStream& output, cfgBase& configuratio
         XpsProcess(&input, buffered.get(), jobId_, &configuration, trace_, &progress_);
     const bool flushed = buffered->flush();
     if (processed && !flushed) {
-        cmnErrorLog::Add(5, 9, cmnRecord, "xpsFilter::StartOperation",
+        cmnErrorLog::Add(cmnAboutContent, cmnNotTransferred, cmnRecord, "xpsFilter::StartOperation",
                          "Failed to write the printer data; err: %u", buffered->error());
     }
     return processed && flushed;

@@ -31,7 +31,7 @@ bool answer(Event&& event) {
         event();
         return true;
     } catch (const std::exception& failure) {
-        return cmnReport("XpsProcess", failure, 6);
+        return cmnReport("XpsProcess", failure, cmnAboutJob);
     }
 }
 
@@ -96,7 +96,7 @@ bool rovConsumer::sendPrinterAddress(const ptTicket* ticket) {
     constexpr size_t size = 600, textAt = 12, closeAt = 596;
     const std::u16string_view address = setting->address();
     if (address.size() > (closeAt - textAt) / 2) {
-        cmnErrorLog::Add(4, 4, cmnRecord, "rovConsumer::jobBegin",
+        cmnErrorLog::Add(cmnAboutMemory, cmnNotSupported, cmnRecord, "rovConsumer::jobBegin",
                          "The printer's address is too long; len: %u", address.size());
         return false;
     }

@@ -15,8 +15,8 @@
 
 // Records an event and answers false.
 template <class... Args>
-bool cmnFail(uint32_t category, uint32_t code, const char* location, std::string_view format,
-             const Args&... args) {
+bool cmnFail(cmnEventCategory category, cmnEventCode code, const char* location,
+             std::string_view format, const Args&... args) {
     cmnErrorLog::Add(category, code, cmnRecord, location, format, args...);
     return false;
 }
@@ -25,13 +25,13 @@ bool cmnFail(uint32_t category, uint32_t code, const char* location, std::string
 // as a rule been recorded where it was thrown, and becomes an event only while the log names no
 // cause. Any other always does, in the given category.
 inline bool cmnReport(const char* location, const std::exception& failure,
-                      uint32_t category = 0) noexcept {
+                      cmnEventCategory category = cmnAboutParts) noexcept {
     cmnErrorLog* const log = cmnErrorLog::active();
     const auto* own = dynamic_cast<const cmnException*>(&failure);
     if (log && !own)
-        log->addEvent(category, 6, cmnRecord, location, "Exception - %s", failure.what());
+        log->addEvent(category, cmnFailed, cmnRecord, location, "Exception - %s", failure.what());
     else if (log && log->empty())
-        log->addEvent(6, 1, cmnRecord, own->location(), "%s", own->message());
+        log->addEvent(cmnAboutJob, cmnInvalid, cmnRecord, own->location(), "%s", own->message());
     return false;
 }
 
@@ -43,14 +43,15 @@ inline void cmnPassOn(const std::exception& failure) {
 }
 
 // The same for one that goes no further; any other becomes an event as above, and false.
-inline bool cmnCaught(const char* location, const std::exception& failure, uint32_t category = 0) {
+inline bool cmnCaught(const char* location, const std::exception& failure,
+                      cmnEventCategory category = cmnAboutParts) {
     cmnPassOn(failure);
     return cmnReport(location, failure, category);
 }
 
 // Runs a step and answers what it answers; whatever it throws is caught as above.
 template <class Step>
-bool cmnAttempt(const char* location, Step&& step, uint32_t category = 0) {
+bool cmnAttempt(const char* location, Step&& step, cmnEventCategory category = cmnAboutParts) {
     try {
         return step();
     } catch (const std::exception& failure) {

@@ -89,15 +89,15 @@ void cmnErrorLog::setListener(Listener listener, void* context) noexcept {
     context_ = context;
 }
 
-void cmnErrorLog::addActiveV(uint32_t category, uint32_t code, uint32_t action,
+void cmnErrorLog::addActiveV(cmnEventCategory category, cmnEventCode code, uint32_t action,
                              const char* location, std::string_view format, cmnFormatArgs args) {
     if (!activeLog)
         throw cmnException("cmnErrorLog::Add", "No active log to add event to");
     activeLog->addEventV(category, code, action, location, format, args);
 }
 
-void cmnErrorLog::addEventV(uint32_t category, uint32_t code, uint32_t action, const char* location,
-                            std::string_view format, cmnFormatArgs args) {
+void cmnErrorLog::addEventV(cmnEventCategory category, cmnEventCode code, uint32_t action,
+                            const char* location, std::string_view format, cmnFormatArgs args) {
     char text[2048];
     const ptrdiff_t length = cmnFormatV(text, sizeof text, format, args);
     if (length < 0 || static_cast<size_t>(length) >= sizeof text)
@@ -107,7 +107,7 @@ void cmnErrorLog::addEventV(uint32_t category, uint32_t code, uint32_t action, c
         throw cmnException(location, "%s", text);
 }
 
-void cmnErrorLog::keep(uint32_t category, uint32_t code, const char* location,
+void cmnErrorLog::keep(cmnEventCategory category, cmnEventCode code, const char* location,
                        const char* text) noexcept {
     if (count_ >= capacity_ || (job_ && job_->cancelled()))
         return;

@@ -39,6 +39,38 @@ class cmnException : public std::exception {
     Shared* shared_ = nullptr;
 };
 
+// What an event is about. The numbers reach the host.
+enum cmnEventCategory : uint32_t {
+    cmnAboutParts = 0,  // parts of the package, their relationships and tickets
+    cmnAboutLayout = 1,
+    cmnAboutMarkup = 2,   // what is written wrongly
+    cmnAboutStreams = 3,  // data read and written, also by the device
+    cmnAboutMemory = 4,
+    cmnAboutContent = 5,  // what is written rightly and cannot be, or not be printed
+    cmnAboutJob = 6,
+    cmnAboutImages = 7,
+    cmnAboutColors = 8,
+    cmnAboutFonts = 9,
+    cmnAboutGlyphs = 10,
+    cmnAboutXml = 11,
+    cmnAboutCompatibility = 12,  // markup that is only for some readers
+    cmnAboutArchive = 13,
+    cmnAboutSignatures = 14,
+};
+
+// What has happened.
+enum cmnEventCode : uint32_t {
+    cmnInvalid = 1,
+    cmnNotFound = 2,
+    cmnDuplicate = 3,
+    cmnNotSupported = 4,
+    cmnNoMemory = 5,
+    cmnFailed = 6,  // for another reason, which the text tells
+    cmnNotOpened = 7,
+    cmnCancelled = 8,
+    cmnNotTransferred = 9,  // not read, or not written
+};
+
 // What Add does besides recording the event.
 enum cmnErrorAction : uint32_t {
     cmnRecord = 1,
@@ -52,8 +84,8 @@ class cmnErrorLog {
   public:
     struct Event {
         const char* location;  // a string literal
-        uint32_t category;
-        uint32_t code;
+        cmnEventCategory category;
+        cmnEventCode code;
         cmnBlock<char[]> text;  // UTF-8
     };
     // Called for each event at the moment it is added, up to the capacity; must not throw.
@@ -84,24 +116,25 @@ class cmnErrorLog {
     // Adds an event to the active log. With cmnRecordAndThrow it then throws a cmnException of the
     // same location and text, whether or not the event was kept. Without an active log it throws.
     template <class... Args>
-    static void Add(uint32_t category, uint32_t code, uint32_t action, const char* location,
-                    std::string_view format, const Args&... args) {
+    static void Add(cmnEventCategory category, cmnEventCode code, uint32_t action,
+                    const char* location, std::string_view format, const Args&... args) {
         const cmnFormatArg list[] = {cmnFormatArg(args)..., cmnFormatArg(nullptr)};
         addActiveV(category, code, action, location, format, cmnFormatArgs{list, sizeof...(args)});
     }
     template <class... Args>
-    void addEvent(uint32_t category, uint32_t code, uint32_t action, const char* location,
-                  std::string_view format, const Args&... args) {
+    void addEvent(cmnEventCategory category, cmnEventCode code, uint32_t action,
+                  const char* location, std::string_view format, const Args&... args) {
         const cmnFormatArg list[] = {cmnFormatArg(args)..., cmnFormatArg(nullptr)};
         addEventV(category, code, action, location, format, cmnFormatArgs{list, sizeof...(args)});
     }
-    void addEventV(uint32_t category, uint32_t code, uint32_t action, const char* location,
-                   std::string_view format, cmnFormatArgs args);
+    void addEventV(cmnEventCategory category, cmnEventCode code, uint32_t action,
+                   const char* location, std::string_view format, cmnFormatArgs args);
 
   private:
-    static void addActiveV(uint32_t category, uint32_t code, uint32_t action, const char* location,
-                           std::string_view format, cmnFormatArgs args);
-    void keep(uint32_t category, uint32_t code, const char* location, const char* text) noexcept;
+    static void addActiveV(cmnEventCategory category, cmnEventCode code, uint32_t action,
+                           const char* location, std::string_view format, cmnFormatArgs args);
+    void keep(cmnEventCategory category, cmnEventCode code, const char* location,
+              const char* text) noexcept;
 
     cmnBlock<Event[]> events_;  // room for capacity_ events, made with the first one
     uint32_t count_ = 0;

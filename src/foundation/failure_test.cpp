@@ -16,7 +16,7 @@ TEST_CASE("An exception names its location") {
 }
 
 TEST_CASE("A log keeps the first events and throws on demand") {
-    CHECK_THROWS_WITH(cmnErrorLog::Add(1, 1, cmnRecord, "here", "text"),
+    CHECK_THROWS_WITH(cmnErrorLog::Add(cmnAboutLayout, cmnInvalid, cmnRecord, "here", "text"),
                       "cmnErrorLog::Add: No active log to add event to");
     cmnErrorLog log(3);
     log.activate();
@@ -28,18 +28,21 @@ TEST_CASE("A log keeps the first events and throws on demand") {
         },
         &heard);
 
-    cmnErrorLog::Add(13, 1, cmnRecord, "one", "a %s", "b");
-    cmnErrorLog::Add(1, 2, cmnRecord, "two", "%s", std::string(2048, 'x'));
-    CHECK_THROWS_WITH(cmnErrorLog::Add(5, 4, cmnRecordAndThrow, "three", "100%% %d", 1),
+    cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecord, "one", "a %s", "b");
+    cmnErrorLog::Add(cmnAboutLayout, cmnNotFound, cmnRecord, "two", "%s", std::string(2048, 'x'));
+    CHECK_THROWS_WITH(cmnErrorLog::Add(cmnAboutContent, cmnNotSupported, cmnRecordAndThrow, "three",
+                                       "100%% %d", 1),
                       "three: 100% 1");
-    CHECK_THROWS_WITH(cmnErrorLog::Add(5, 4, cmnRecordAndThrow, "four", "late"), "four: late");
+    CHECK_THROWS_WITH(
+        cmnErrorLog::Add(cmnAboutContent, cmnNotSupported, cmnRecordAndThrow, "four", "late"),
+        "four: late");
     REQUIRE(log.count() == 3);
     CHECK(heard == "13.1 a b|1.2 Generic Exception (Invalid Error Format)|5.4 100% 1|");
     CHECK(std::string(log[2].location) == "three");
 
     {
         cmnErrorLog other;
-        other.addEvent(1, 1, cmnRecord, "x", "y");
+        other.addEvent(cmnAboutLayout, cmnInvalid, cmnRecord, "x", "y");
     }
     CHECK(cmnErrorLog::active() == &log);
     {

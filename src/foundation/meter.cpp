@@ -147,6 +147,6 @@ void cmnMeter::refuse(const char* message) {
     constexpr const char* location = "cmnMeter::charge";
     left_.work = -1;
     if (!std::exchange(refused_, true))
-        cmnErrorLog::Add(5, 1, cmnRecord, location, message);
+        cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecord, location, message);
     throw cmnException(location, message);
 }

@@ -50,8 +50,8 @@ namespace {
 
 template <class... Args>
 void record(std::string_view format, const xmlReader& reader, const Args&... args) {
-    cmnErrorLog::Add(2, 1, cmnRecord, "xmlAttributesDef_t::parse", format, reader.name(),
-                     reader.line(), args...);
+    cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, "xmlAttributesDef_t::parse", format,
+                     reader.name(), reader.line(), args...);
 }
 
 bool parseAll(const xmlAttributeRow* rows, uint32_t count, const xmlReader& reader,

@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr uint32_t category = 11;
-constexpr uint32_t code = 6;
-
 struct KnownNamespace {
     const char16_t* prefix;
     const char16_t* uri;
@@ -174,7 +171,7 @@ bool xmlNamespaceHash::resolve(std::u16string_view prefix, std::u16string_view l
     }
     const xmlNamespace* ns = prefix.empty() ? nullptr : find(prefix);
     if (!ns) {
-        return cmnFail(category, code, "xmlNamespaceHash::resolve",
+        return cmnFail(cmnAboutXml, cmnFailed, "xmlNamespaceHash::resolve",
                        "Failed to locate namespace in scope matching prefix; pfx: %ls",
                        xmlExcerpt(prefix));
     }

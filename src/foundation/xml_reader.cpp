@@ -16,12 +16,6 @@
 
 namespace {
 
-constexpr uint32_t catDocument = 2;
-constexpr uint32_t codeFormat = 1;
-constexpr uint32_t codeMemory = 5;
-constexpr uint32_t codeInternal = 6;
-constexpr uint32_t codeRead = 9;
-
 constexpr const char* badNameStart = "%ls[%u]: Invalid starting character for XML name; '%lc'";
 
 constexpr bool isLineEnd(char16_t unit) {
@@ -114,9 +108,9 @@ bool numericReference(const char16_t*& at, const char16_t* end, char32_t* value)
 
 // Records an event that begins with the document's name and line. Answers xmlFail.
 template <class... Args>
-uint32_t xmlReader::fail(uint32_t code, const char* location, std::string_view format,
+uint32_t xmlReader::fail(cmnEventCode code, const char* location, std::string_view format,
                          const Args&... args) const {
-    cmnErrorLog::Add(catDocument, code, cmnRecord, location, format, name(), line_, args...);
+    cmnErrorLog::Add(cmnAboutMarkup, code, cmnRecord, location, format, name(), line_, args...);
     return xmlFail;
 }
 
@@ -128,7 +122,7 @@ xmlReader::xmlReader(std::u16string_view name, cmnStream* source, xmlNamespaceTb
         throw std::bad_alloc();
     uint32_t encoding;
     if (!cmnEncodingDetect(source, &encoding)) {
-        cmnErrorLog::Add(catDocument, codeFormat, cmnRecordAndThrow, "xmlReader::xmlReader",
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecordAndThrow, "xmlReader::xmlReader",
                          "%ls: File encoding detection failed", this->name());
     }
     if (encoding == cmnEncodingUtf16) {
@@ -153,7 +147,7 @@ uint32_t xmlReader::parse(xmlConsumer& consumer, void* context) {
     try {
         consumer.setReader(this);
         if (!started_ && !decoder_->skipBom()) {
-            cmnErrorLog::Add(catDocument, codeInternal, cmnRecord, "xmlReader::parse",
+            cmnErrorLog::Add(cmnAboutMarkup, cmnFailed, cmnRecord, "xmlReader::parse",
                              "%ls: Error skipping byteorder mark.", name());
             result = xmlFail;
         }
@@ -211,7 +205,7 @@ uint32_t xmlReader::between() {
     scanned_ = 0;
     if (next[0] != u'<') {
         if (outside && flags_ & xmlExact)
-            return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Text outside the root element");
+            return fail(cmnInvalid, "xmlReader::parse", "%ls[%u]: Text outside the root element");
         state_ = State::Text;
     } else if (next[1] != u'!') {
         state_ = State::Tag;
@@ -222,7 +216,7 @@ uint32_t xmlReader::between() {
     } else if (next[2] == u'[' && flags_ & xmlExact && !outside) {
         state_ = State::Section;
     } else {
-        return fail(codeFormat, "xmlReader::parse",
+        return fail(cmnInvalid, "xmlReader::parse",
                     "%ls[%u]: Comment parse error; sig: '%lc%lc%lc%lc'", next[0], next[1], next[2],
                     next[3]);
     }
@@ -266,11 +260,11 @@ uint32_t xmlReader::startTag(char16_t* begin, char16_t* end, xmlConsumer& consum
     if (empty)
         --end;
     if (namespaces_.scopeCount() > maxDepth) {
-        return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Elements nested too deeply; max: %u",
+        return fail(cmnInvalid, "xmlReader::parse", "%ls[%u]: Elements nested too deeply; max: %u",
                     maxDepth);
     }
     if (isBehindRoot())
-        return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Element behind the root element");
+        return fail(cmnInvalid, "xmlReader::parse", "%ls[%u]: Element behind the root element");
     namespaces_.scopePush();
     if (!parseElement(begin, end))
         return xmlFail;
@@ -295,20 +289,20 @@ uint32_t xmlReader::startTag(char16_t* begin, char16_t* end, xmlConsumer& consum
 uint32_t xmlReader::endTag(char16_t* begin, char16_t* end, xmlConsumer& consumer, void* context) {
     constexpr const char* location = "xmlReader::parse";
     if (namespaces_.scopeCount() <= 1) {
-        return fail(codeFormat, location, "%ls[%u]: Failed to pop element scope");
+        return fail(cmnInvalid, location, "%ls[%u]: Failed to pop element scope");
     }
     if (!parseElement(begin, end)) {
-        return fail(codeFormat, location, "%ls[%u]: Failed to parse element close");
+        return fail(cmnInvalid, location, "%ls[%u]: Failed to parse element close");
     }
     if (!declared_.empty()) {
-        return fail(codeFormat, location, "%ls[%u]: Cannot introduce namespaces at element close");
+        return fail(cmnInvalid, location, "%ls[%u]: Cannot introduce namespaces at element close");
     }
     if (!attributes_.empty()) {
-        return fail(codeFormat, location, "%ls[%u]: Element close cannot contain attributes");
+        return fail(cmnInvalid, location, "%ls[%u]: Element close cannot contain attributes");
     }
     if (flags_ & xmlExact) {
         if (const cmnString found = qualifiedName(); found.view() != open_.back().view())
-            return fail(codeFormat, location,
+            return fail(cmnInvalid, location,
                         "%ls[%u]: Expecting close for %ls element but encountered %ls",
                         xmlExcerpt(open_.back()), xmlExcerpt(found));
         open_.pop_back();
@@ -322,13 +316,13 @@ uint32_t xmlReader::instruction(char16_t* begin, char16_t* end, xmlConsumer& con
                                 void* context) {
     constexpr const char* location = "xmlReader::parseInstruction";
     if (end == begin || end[-1] != u'?') {
-        return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Malformed processing instruction");
+        return fail(cmnInvalid, "xmlReader::parse", "%ls[%u]: Malformed processing instruction");
     }
     --end;
     const std::u16string_view all(begin, static_cast<size_t>(end - begin));
     if (!markupSeen_ && leadingSpace_ && all.starts_with(u"xml") && all.size() > 3 &&
         isSpace(all[3])) {
-        cmnErrorLog::Add(catDocument, codeFormat, cmnRecord, "xmlReader::validateProlog",
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, "xmlReader::validateProlog",
                          "%ls: Invalid prolog; whitespace before prolog.", name());
         return xmlFail;
     }
@@ -339,19 +333,19 @@ uint32_t xmlReader::instruction(char16_t* begin, char16_t* end, xmlConsumer& con
 
     char16_t* const target = skipSpace(begin, end);
     if (target == end || !startsName(*target)) {
-        fail(codeFormat, "xmlReader::_parseTarget",
+        fail(cmnInvalid, "xmlReader::_parseTarget",
              "%ls[%u]: Invalid starting character for XML processing target; '%lc'",
              target == end ? u'?' : *target);
-        fail(codeFormat, location, "%ls[%u]: Failed to parse element name");
-        return fail(codeFormat, "xmlReader::parse",
+        fail(cmnInvalid, location, "%ls[%u]: Failed to parse element name");
+        return fail(cmnInvalid, "xmlReader::parse",
                     "%ls[%u]: Failed to parse processing instruction");
     }
     char16_t* behind = target;
     while (behind < end && continuesName(*behind))
         ++behind;
     if (behind < end && !isSpace(*behind)) {
-        fail(codeFormat, location, "%ls[%u]: Failed to parse element name");
-        return fail(codeFormat, "xmlReader::parse",
+        fail(cmnInvalid, location, "%ls[%u]: Failed to parse element name");
+        return fail(cmnInvalid, "xmlReader::parse",
                     "%ls[%u]: Failed to parse processing instruction");
     }
     const char16_t* const data = skipSpace(behind, end);
@@ -398,7 +392,7 @@ uint32_t xmlReader::comment(xmlConsumer& consumer, void* context) {
         scanned_ = static_cast<uint32_t>(hit - begin);
         if (end - hit >= 3) {
             if (hit[2] != u'>') {
-                return fail(codeFormat, "xmlReader::demarkComment",
+                return fail(cmnInvalid, "xmlReader::demarkComment",
                             "%ls[%u]: Missing brace following comment close signature; "
                             "sig: %lc%lc%lc",
                             u'-', u'-', hit[2]);
@@ -429,7 +423,7 @@ uint32_t xmlReader::section(xmlConsumer& consumer, void* context) {
     for (;;) {
         std::u16string_view unread(&buffer_[at_], end_ - at_);
         if (!unread.starts_with(opening))
-            return fail(codeFormat, "xmlReader::parse", "%ls[%u]: Malformed CDATA section");
+            return fail(cmnInvalid, "xmlReader::parse", "%ls[%u]: Malformed CDATA section");
         unread.remove_prefix(opening.size());
         if (const size_t length = unread.find(closing, scanned_); length != unread.npos) {
             at_ += static_cast<uint32_t>(opening.size() + length + closing.size());
@@ -456,7 +450,7 @@ uint32_t xmlReader::need(uint32_t units) {
 uint32_t xmlReader::refill() {
     constexpr const char* location = "xmlReader::_bufferFill";
     if (!makeRoom()) {
-        return fail(codeMemory, location,
+        return fail(cmnNoMemory, location,
                     "%ls[%u]: Failed to increase maximum parse buffer size; sz: %u",
                     uint64_t{capacity_} * 2);
     }
@@ -464,14 +458,14 @@ uint32_t xmlReader::refill() {
         uint8_t* const free = reinterpret_cast<uint8_t*>(&buffer_[end_]) + halfUnit_;
         uint32_t got = 0;
         if (!decoder_->read(free, (capacity_ - end_) * 2 - halfUnit_, &got)) {
-            return fail(codeRead, location, "%ls[%u]: Read from source stream failed; err: %u",
-                        decoder_->error());
+            return fail(cmnNotTransferred, location,
+                        "%ls[%u]: Read from source stream failed; err: %u", decoder_->error());
         }
         if (!got) {
             if (!decoder_->atEnd())
                 return xmlParsePieceEnd;
             if (state_ != State::Between || at_ != end_ || !isBehindRoot())
-                return fail(codeFormat, location, "%ls[%u]: Unexpected EOF reading from stream");
+                return fail(cmnInvalid, location, "%ls[%u]: Unexpected EOF reading from stream");
             state_ = State::Done;
             break;
         }
@@ -557,13 +551,13 @@ bool xmlReader::parseElement(char16_t* begin, char16_t* end) {
         *end = 0;
         char16_t* at = skipSpace(begin, end);
         if (at == end || !startsName(*at)) {
-            fail(codeFormat, "xmlReader::_parseName", badNameStart, at < end ? *at : u'>');
-            return fail(codeFormat, location, "%ls[%u]: Failed to parse element name");
+            fail(cmnInvalid, "xmlReader::_parseName", badNameStart, at < end ? *at : u'>');
+            return fail(cmnInvalid, location, "%ls[%u]: Failed to parse element name");
         }
         const SplitName name = splitName(at, end);
         at = name.end;
         if (at < end && !isSpace(*at)) {
-            return fail(codeFormat, location, "%ls[%u]: Failed to parse element name");
+            return fail(cmnInvalid, location, "%ls[%u]: Failed to parse element name");
         }
         at = skipSpace(at, end);
         terminate(name);
@@ -583,31 +577,31 @@ bool xmlReader::parseElement(char16_t* begin, char16_t* end) {
 bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
     constexpr const char* location = "xmlReader::parseElement";
     if (!startsName(*at)) {
-        fail(codeFormat, "xmlReader::_parseName", badNameStart, *at);
-        return fail(codeFormat, location, "%ls[%u]: Failed to parse attribute name");
+        fail(cmnInvalid, "xmlReader::_parseName", badNameStart, *at);
+        return fail(cmnInvalid, location, "%ls[%u]: Failed to parse attribute name");
     }
     const SplitName name = splitName(at, end);
     at = skipSpace(name.end, end);
     if (at == end || *at != u'=') {
-        return fail(codeFormat, location, "%ls[%u]: Missing assignment following attribute name");
+        return fail(cmnInvalid, location, "%ls[%u]: Missing assignment following attribute name");
     }
     at = skipSpace(at + 1, end);
     terminate(name);
     const char16_t quote = *at;
     char16_t* const value = at + 1;
     if (at == end || (quote != u'"' && quote != u'\'')) {
-        return fail(codeFormat, location,
+        return fail(cmnInvalid, location,
                     "%ls[%u]: Missing quote following attribute name assignment");
     }
     char16_t* const special = xmlFindAny(value, end, quote, u'&', u'\t', u'\n');
     char16_t* valueEnd = xmlFindAny(special, end, quote);
     if (valueEnd == end) {
-        return fail(codeFormat, location,
+        return fail(cmnInvalid, location,
                     "%ls[%u]: Missing quote following attribute name assignment");
     }
     at = valueEnd + 1;
     if (special != valueEnd && !normalizeValue(special, valueEnd)) {
-        return fail(codeFormat, location,
+        return fail(cmnInvalid, location,
                     "%ls[%u]: Failed to expand entity references in attribute value");
     }
     *valueEnd = 0;
@@ -629,13 +623,13 @@ bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
 bool xmlReader::resolveNames(std::u16string_view local) {
     constexpr const char* location = "xmlReader::parseElement";
     if (!namespaces_.resolve(prefix_, local, &element_, true)) {
-        return fail(codeFormat, location,
+        return fail(cmnInvalid, location,
                     "%ls[%u]: Failed to resolve namespace for element; nm: %ls", xmlExcerpt(local));
     }
     for (xmlSpelledAttribute& attribute : raw_) {
         xmlName_t name;
         if (!namespaces_.resolve(attribute.prefix, attribute.local, &name, false)) {
-            return fail(codeFormat, location,
+            return fail(cmnInvalid, location,
                         "%ls[%u]: Failed to resolve namespace for attribute; nm: %ls",
                         xmlExcerpt(attribute.prefix));
         }
@@ -675,7 +669,7 @@ bool xmlReader::expandRefs(char16_t* begin, char16_t*& end) {
             ++in;
             char32_t value;
             if (!numericReference(in, end, &value)) {
-                return fail(codeFormat, location,
+                return fail(cmnInvalid, location,
                             "%ls[%u]: Unrecognized literal code sequence; seq: '%ls'",
                             xmlExcerpt(rest));
             }
@@ -691,7 +685,7 @@ bool xmlReader::expandRefs(char16_t* begin, char16_t*& end) {
                     found = &reference;
             }
             if (!found) {
-                return fail(codeFormat, location,
+                return fail(cmnInvalid, location,
                             "%ls[%u]: Unrecognized entity reference sequence; seq: '%ls'",
                             xmlExcerpt(rest));
             }
@@ -722,7 +716,7 @@ uint32_t xmlConsumer::instruction(std::u16string_view target, std::u16string_vie
     if (!cmnEqualNoCase(target, u"xml"))
         return xmlContinue;
     const auto fail = [&](std::string_view format, auto... args) {
-        cmnErrorLog::Add(catDocument, codeFormat, cmnRecord, "xmlConsumer::instruction", format,
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, "xmlConsumer::instruction", format,
                          reader_->name(), reader_->line(), args...);
         return uint32_t{xmlFail};
     };

@@ -14,6 +14,7 @@
 #include "foundation/xml_attributes.h"
 #include "foundation/xml_names.h"
 
+enum cmnEventCode : uint32_t;
 class cmnStream;
 class cmnTranscode;
 
@@ -153,7 +154,7 @@ class xmlReader : public cmnHeapObject {
     char16_t* skipSpace(char16_t* at, const char16_t* end) noexcept;
 
     template <class... Args>
-    uint32_t fail(uint32_t code, const char* location, std::string_view format,
+    uint32_t fail(cmnEventCode code, const char* location, std::string_view format,
                   const Args&... args) const;
 
     uint32_t flags_;

@@ -365,7 +365,7 @@ cmnRect FlattenContext::visibleUnder(const cmnMatrix& toDevice) const {
 }
 
 void xamlPathGen::refuse() {
-    cmnErrorLog::Add(5, 1, cmnRecordAndThrow, "xamlPathGen::newPoint",
+    cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, "xamlPathGen::newPoint",
                      "Geometry has too many points; limit: %u",
                      static_cast<uint32_t>(xamlShape::pointsMax));
     throw std::bad_alloc();  // not reached

@@ -10,7 +10,8 @@ decltype(auto) xamlWithMemory(const char* location, Work&& work) {
     try {
         return work();
     } catch (const std::bad_alloc&) {
-        cmnErrorLog::Add(4, 5, cmnRecord, location, "Out of memory for a geometry");
+        cmnErrorLog::Add(cmnAboutMemory, cmnNoMemory, cmnRecord, location,
+                         "Out of memory for a geometry");
         throw;
     }
 }

@@ -223,7 +223,7 @@ class PathParser {
     void arc(cmnVec2 origin) {
         const cmnVec2 size = point({0, 0}, "%ls[%u]: Failed to parse Arc size point");
         if (!(size.x >= 0 && size.y >= 0)) {
-            cmnErrorLog::Add(5, 1, cmnRecordAndThrow, kLocation,
+            cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, kLocation,
                              "%ls[%u]: Arc size cannot be negative: sz: (%.4g,%.4g)",
                              walker_.part.name(), walker_.line(), size.x, size.y);
         }
@@ -503,7 +503,8 @@ void xamlGeometry::ParseRscRefAbbrGeomF(xamlStParse& walker, std::u16string_view
     const std::u16string_view text = cmnTrim(value);
     if (text.starts_with(u'{')) {
         constexpr xamlUnresolved event{"xamlGeometry::ParseRscRefAbbrGeomF",
-                                       "%ls[%u]: Failed to resolve named geometry; nm: %ls", 5, 2};
+                                       "%ls[%u]: Failed to resolve named geometry; nm: %ls",
+                                       cmnAboutContent, cmnNotFound};
         out =
             xamlAs<xamlGeometry>(xamlFindRscRef(walker, text, xamlResourceClass::Geometry, event));
         return;

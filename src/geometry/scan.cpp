@@ -268,7 +268,7 @@ uint32_t xamlGeometry::scanConvert(const cmnRectInt& rect, ScanContext& context,
         return 0;
     const int64_t width = int64_t{rect.x1} - rect.x0;
     if (width > UINT16_MAX) {
-        cmnErrorLog::Add(7, 5, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutImages, cmnNoMemory, cmnRecordAndThrow, location,
                          "Coverage mask too wide; width: %u, limit: 65535",
                          static_cast<uint32_t>(width));
     }

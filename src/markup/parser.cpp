@@ -275,8 +275,8 @@ class Parser final : public xmlConsumer {
 
     template <class... Args>
     uint32_t refuse(const char* location, const char* format, const Args&... args) const {
-        cmnErrorLog::Add(2, 1, cmnRecord, location, format, walker_.part.name(), walker_.line(),
-                         args...);
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, location, format,
+                         walker_.part.name(), walker_.line(), args...);
         return xmlFail;
     }
     template <class... Args>
@@ -313,10 +313,11 @@ cmnRef<xamlNode> Parser::parse(const char* missingRoot, const char* location) tr
     if (walker_.reader.parse(filter) == xmlParseFailed)
         return nullptr;
     if (!root_)
-        cmnErrorLog::Add(2, 1, cmnRecord, location, missingRoot, walker_.part.name());
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, location, missingRoot,
+                         walker_.part.name());
     return std::move(root_);
 } catch (const std::exception& failure) {
-    cmnCaught(location, failure, 2);
+    cmnCaught(location, failure, cmnAboutMarkup);
     return nullptr;
 }
 

@@ -16,7 +16,7 @@ constexpr char opening[] = "cmnOtf::initializeTables";
 
 template <class... Args>
 [[noreturn]] void refuse(const char* location, const char* format, const Args&... args) {
-    cmnErrorLog::Add(9, 1, cmnRecordAndThrow, location, format, args...);
+    cmnErrorLog::Add(cmnAboutFonts, cmnInvalid, cmnRecordAndThrow, location, format, args...);
     throw cmnException(location, format, args...);  // the log threw already
 }
 
@@ -284,7 +284,7 @@ void cmnOtf::openCharacterMap(std::u16string_view uri) {
             mapPlatform_ = record.u16(0);
             mapEncoding_ = record.u16(2);
             if (choice.codePage && !codePage_.emplace(choice.codePage).isKnown())
-                cmnErrorLog::Add(9, 1, cmnRecord, opening,
+                cmnErrorLog::Add(cmnAboutFonts, cmnInvalid, cmnRecord, opening,
                                  "%ls: The system has no code page %u; text needs glyph indices",
                                  uri, choice.codePage);
             return;

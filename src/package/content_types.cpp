@@ -70,7 +70,8 @@ void parseType(const xmlReader& reader, std::u16string_view value, cmnString& fi
     const size_t slash = std::min(value.find(u'/'), value.size());
     if (slash == value.size() || !isToken(value.substr(0, slash)) ||
         !isToken(value.substr(slash + 1)))
-        cmnErrorLog::Add(2, 1, cmnRecordAndThrow, "opcContentTypes::ParseType",
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecordAndThrow,
+                         "opcContentTypes::ParseType",
                          "%ls[%u]: Malformed content type [RFC2616]; type: %ls", reader.name(),
                          reader.line(), value);
     field = cmnString(value);
@@ -111,10 +112,10 @@ class opcContentTypes::Reading : public xmlConsumer {
 
   private:
     template <class... Args>
-    uint32_t refuse(const char* location, uint32_t category, const char* format,
+    uint32_t refuse(const char* location, cmnEventCategory category, const char* format,
                     const Args&... args) {
-        cmnErrorLog::Add(category, 1, cmnRecord, location, format, reader_.name(), reader_.line(),
-                         args...);
+        cmnErrorLog::Add(category, cmnInvalid, cmnRecord, location, format, reader_.name(),
+                         reader_.line(), args...);
         return xmlFail;
     }
 
@@ -130,32 +131,34 @@ uint32_t opcContentTypes::Reading::beginElement(const xmlName_t& name, xmlDeclar
                                                 const xmlAttributes& attributes, void*) {
     static constexpr char location[] = "opcContentTypes::beginElement";
     if (name.nsId() != xmlNsContentTypes)
-        return refuse(location, 2, "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls",
-                      name.text, name.nsUri());
+        return refuse(location, cmnAboutMarkup,
+                      "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", name.text,
+                      name.nsUri());
     if (depth_ == 0) {
         if (name.text != u"Types")
-            return refuse(location, 2, "%ls[%u]: Unexpected element encountered; nm: %ls",
-                          name.text);
+            return refuse(location, cmnAboutMarkup,
+                          "%ls[%u]: Unexpected element encountered; nm: %ls", name.text);
         if (!attributes.empty())
-            return refuse(location, 2,
+            return refuse(location, cmnAboutMarkup,
                           "%ls[%u]: Unexpected attribute for %ls element; nm: %ls, ns: %ls",
                           u"Types", name.text, name.nsUri());
         open_[depth_++] = u"Types";
         return xmlContinue;
     }
     if (depth_ == 2)
-        return refuse(location, 2, "%ls[%u]: Unexpected element at scope; nm: %ls", name.text);
+        return refuse(location, cmnAboutMarkup, "%ls[%u]: Unexpected element at scope; nm: %ls",
+                      name.text);
     const bool isDefault = name.text == u"Default";
     if (!isDefault && name.text != u"Override")
-        return refuse(location, 2, "%ls[%u]: Unexpected element; nm: %ls", name.text);
+        return refuse(location, cmnAboutMarkup, "%ls[%u]: Unexpected element; nm: %ls", name.text);
 
     Entry entry;
     if (!(isDefault ? defaultSchema : overrideSchema).parse(reader_, attributes, &entry))
         return xmlFail;
     if (isDefault && !types_.addDefault(entry.type.view(), entry.key))
-        return refuse(location, 0, "%ls[%u]: Failed to add Default content type");
+        return refuse(location, cmnAboutParts, "%ls[%u]: Failed to add Default content type");
     if (!isDefault && !types_.addOverride(entry.type.view(), entry.key))
-        return refuse(location, 0, "%ls[%u]: Failed to add Override content type");
+        return refuse(location, cmnAboutParts, "%ls[%u]: Failed to add Override content type");
     open_[depth_++] = isDefault ? u"Default" : u"Override";
     return xmlContinue;
 }
@@ -163,10 +166,12 @@ uint32_t opcContentTypes::Reading::beginElement(const xmlName_t& name, xmlDeclar
 uint32_t opcContentTypes::Reading::endElement(const xmlName_t& name, void*) {
     static constexpr char location[] = "opcContentTypes::endElement";
     if (name.nsId() != xmlNsContentTypes)
-        return refuse(location, 2, "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls",
-                      name.text, name.nsUri());
+        return refuse(location, cmnAboutMarkup,
+                      "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", name.text,
+                      name.nsUri());
     if (depth_ && name.text != open_[depth_ - 1])
-        return refuse(location, 2, "%ls[%u]: Expecting close for %ls element but encountered %ls",
+        return refuse(location, cmnAboutMarkup,
+                      "%ls[%u]: Expecting close for %ls element but encountered %ls",
                       open_[depth_ - 1], name.text);
     depth_ -= depth_ != 0;
     return xmlContinue;
@@ -209,14 +214,14 @@ bool opcContentTypes::find(std::u16string_view partName, uint32_t& kind,
 bool opcContentTypes::addOverride(std::u16string_view type, std::u16string_view partName) {
     if (overrides_.emplace(partName, type).second)
         return true;
-    return cmnFail(5, 1, "opcContentTypes::addOverride",
+    return cmnFail(cmnAboutContent, cmnInvalid, "opcContentTypes::addOverride",
                    "Content type override already exists for part; uri: %ls", partName);
 }
 
 bool opcContentTypes::addDefault(std::u16string_view type, std::u16string_view extension) {
     if (defaults_.emplace(extension, type).second)
         return true;
-    return cmnFail(5, 1, "opcContentTypes::addDefault",
+    return cmnFail(cmnAboutContent, cmnInvalid, "opcContentTypes::addDefault",
                    "Content type default already exists for extension; ext: %ls", extension);
 }
 
@@ -235,11 +240,12 @@ bool opcContentTypes::digest() try {
         cmnRef<cmnStream> stream =
             package()->archive.partOpen(name(), opcOpenRead | opcOpenForward | opcOpenArrived);
         if (!stream)
-            return cmnFail(0, 2, location, "Could not open part; uri: %ls", name());
+            return cmnFail(cmnAboutParts, cmnNotFound, location, "Could not open part; uri: %ls",
+                           name());
         reading_ = std::make_unique<Reading>(*this, std::move(stream));
     } else if (!reading_->nextPiece()) {
-        return cmnFail(0, 2, location, "Cannot advance to next piece in part stream; uri: %ls",
-                       name());
+        return cmnFail(cmnAboutParts, cmnNotFound, location,
+                       "Cannot advance to next piece in part stream; uri: %ls", name());
     }
     const uint32_t result = reading_->parse();
     failed_ = result == xmlParseFailed;

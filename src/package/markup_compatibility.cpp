@@ -57,8 +57,8 @@ void opcMarkup::setReader(xmlReader* reader) {
 
 template <class... Args>
 void opcMarkup::violate(const char* location, const char* format, const Args&... args) const {
-    cmnErrorLog::Add(12, 6, cmnRecordAndThrow, location, format, part_.name(), reader_->line(),
-                     args...);
+    cmnErrorLog::Add(cmnAboutCompatibility, cmnFailed, cmnRecordAndThrow, location, format,
+                     part_.name(), reader_->line(), args...);
     __builtin_unreachable();
 }
 
@@ -268,7 +268,7 @@ uint32_t opcMarkup::endElement(const xmlName_t& name, void*) {
     if (state & opensScope)
         scopes_.pop_back();
     if (state & alternate && !(state & choiceSeen)) {
-        cmnErrorLog::Add(12, 6, cmnRecord, "opcMarkup::endElement",
+        cmnErrorLog::Add(cmnAboutCompatibility, cmnFailed, cmnRecord, "opcMarkup::endElement",
                          "%ls[%u]: AlternateContent had no Choice elements", part_.name(),
                          reader_->line());
         return xmlFail;

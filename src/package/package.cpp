@@ -30,19 +30,23 @@ class opcRoot::Reading : public opcRelationshipReader {
 uint32_t opcRoot::Reading::beginElement(const xmlName_t& name, xmlDeclarations declarations,
                                         const xmlAttributes& attributes, void*) {
     if (name.nsId() != xmlNsRelationships)
-        return refuse(2, 1, "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", name.text,
+        return refuse(cmnAboutMarkup, cmnInvalid,
+                      "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", name.text,
                       name.nsUri());
     if (scope_ == Scope::Outside) {
         if (name.text != u"Relationships")
-            return refuse(2, 1, "%ls[%u]: Unexpected element encountered; nm: %ls", name.text);
+            return refuse(cmnAboutMarkup, cmnInvalid,
+                          "%ls[%u]: Unexpected element encountered; nm: %ls", name.text);
         if (!attributes.empty())
-            return refuse(2, 1, "%ls[%u]: Unexpected attribute for %ls element; nm: %ls, ns: %ls",
+            return refuse(cmnAboutMarkup, cmnInvalid,
+                          "%ls[%u]: Unexpected attribute for %ls element; nm: %ls, ns: %ls",
                           u"Relationships", name.text, name.nsUri());
         scope_ = Scope::Relationships;
         return xmlContinue;
     }
     if (scope_ == Scope::Relationship || name.text != u"Relationship")
-        return refuse(2, 1, "%ls[%u]: Unexpected element; nm: %ls", name.text);
+        return refuse(cmnAboutMarkup, cmnInvalid, "%ls[%u]: Unexpected element; nm: %ls",
+                      name.text);
     scope_ = Scope::Relationship;
     return opcRelationshipReader::beginElement(name, declarations, attributes, nullptr);
 }
@@ -61,12 +65,13 @@ uint32_t opcRoot::Reading::relationship(const opcRelationship& found) {
 
 uint32_t opcRoot::Reading::startPart(const opcRelationship& found) {
     if (found.kind != opcKindDocumentSequence)
-        return refuse(5, 1,
+        return refuse(cmnAboutContent, cmnInvalid,
                       "%ls[%u]: Invalid content type for FixedDocumentSequence relationship "
                       "[M2.14a]; uri: %ls",
                       found.target);
     if (root_.startPart())
-        return refuse(5, 3, "%ls[%u]: Multiple fixed document sequences not allowed; uri: %ls",
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: Multiple fixed document sequences not allowed; uri: %ls",
                       found.target);
     root_.setStartPart(
         package_.parts.factory().create(found.target.c_str(), found.kind, &package_));
@@ -75,23 +80,24 @@ uint32_t opcRoot::Reading::startPart(const opcRelationship& found) {
 
 uint32_t opcRoot::Reading::discardControl(const opcRelationship& found) {
     if (found.kind != opcKindDiscardControl)
-        return refuse(5, 1, "%ls[%u]: Invalid content type for DiscardControl; uri: %ls",
-                      found.target);
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: Invalid content type for DiscardControl; uri: %ls", found.target);
     if (const opcPart* present = root_.discardControl())
-        return refuse(0, 3, "%ls[%u]: Package has existing discard control; uri: %ls",
-                      present->name());
+        return refuse(cmnAboutParts, cmnInvalid,
+                      "%ls[%u]: Package has existing discard control; uri: %ls", present->name());
     if (!package_.options().obeyDiscards)
         return xmlContinue;
     root_.setDiscardControl(package_.parts.partGet(found.target.c_str(), found.kind, &package_));
     return root_.discardControl()
                ? xmlContinue
-               : refuse(0, 2, "%ls[%u]: Cannot reference discard control part; uri: %ls",
-                        found.target);
+               : refuse(cmnAboutParts, cmnNotFound,
+                        "%ls[%u]: Cannot reference discard control part; uri: %ls", found.target);
 }
 
 uint32_t opcRoot::Reading::signatureOrigin(const opcRelationship& found) {
     if (root_.signatureOrigin())
-        return refuse(5, 1, "%ls[%u]: Multiple Digital Signature Origin relationships not allowed");
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: Multiple Digital Signature Origin relationships not allowed");
     // The kind makes sure that the part is an origin, whatever the package calls one.
     opcPart* origin = found.kind == opcKindSignatureOrigin
                           ? package_.parts.partGet(found.target.c_str(), found.kind, &package_)
@@ -99,14 +105,15 @@ uint32_t opcRoot::Reading::signatureOrigin(const opcRelationship& found) {
     root_.setSignatureOrigin(dynamic_cast<dsOrigin*>(origin));
     return root_.signatureOrigin()
                ? xmlContinue
-               : refuse(0, 2, "%ls[%u]: Cannot reference Digital Signature Origin part; uri: %ls",
+               : refuse(cmnAboutParts, cmnNotFound,
+                        "%ls[%u]: Cannot reference Digital Signature Origin part; uri: %ls",
                         found.target);
 }
 
 uint32_t opcRoot::Reading::endElement(const xmlName_t& name, void*) {
     static constexpr char location[] = "opcRoot::endElement";
     if (name.nsId() != xmlNsRelationships) {
-        cmnErrorLog::Add(2, 1, cmnRecord, location,
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, location,
                          "%ls[%u]: Invalid element encountered; nm: %ls, ns: %ls", reader_->name(),
                          reader_->line(), name.text, name.nsUri());
         return xmlFail;
@@ -116,7 +123,7 @@ uint32_t opcRoot::Reading::endElement(const xmlName_t& name, void*) {
     const bool inner = scope_ == Scope::Relationship;
     const char16_t* expected = inner ? u"Relationship" : u"Relationships";
     if (name.text != expected) {
-        cmnErrorLog::Add(2, 1, cmnRecord, location,
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, location,
                          "%ls[%u]: Expecting closse for %ls element but encountered %ls",
                          reader_->name(), reader_->line(), expected, name.text);
         return xmlFail;
@@ -153,7 +160,7 @@ void opcRoot::relationshipsClear() {
 bool opcRoot::digest() {
     while (!startPart()) {
         if (has(opcPartLoaded))
-            return cmnFail(0, 2, digestLocation,
+            return cmnFail(cmnAboutParts, cmnNotFound, digestLocation,
                            "%ls: Failed to retrieve a FixedDocument sequence relationship",
                            relationshipsUri());
         if (!readPiece())
@@ -177,18 +184,19 @@ bool opcRoot::readPiece() try {
         const cmnString part = relationshipsUri();
         uint32_t kind;
         if (!package()->contentTypes.find(part, kind))
-            return cmnFail(5, 1, digestLocation,
+            return cmnFail(cmnAboutContent, cmnInvalid, digestLocation,
                            "Failed to determine relationship type of root part; uri: %ls", name());
         if (kind != opcKindRelationships)
-            return cmnFail(5, 1, digestLocation,
+            return cmnFail(cmnAboutContent, cmnInvalid, digestLocation,
                            "Content type of root part is not relation type; uri: %ls", name());
         cmnRef<cmnStream> stream = package()->archive.partOpen(part, opcOpenRead | opcOpenArrived);
         if (!stream)
-            return cmnFail(0, 2, digestLocation, "Root part cannot be located; uri: %ls", name());
+            return cmnFail(cmnAboutParts, cmnNotFound, digestLocation,
+                           "Root part cannot be located; uri: %ls", name());
         reading_ = std::make_unique<Reading>(*this, stream.get());
     } else if (!reading_->nextPiece()) {
-        return cmnFail(0, 2, digestLocation, "%ls: Cannot advance to next piece in part stream; ",
-                       reading_->name());
+        return cmnFail(cmnAboutParts, cmnNotFound, digestLocation,
+                       "%ls: Cannot advance to next piece in part stream; ", reading_->name());
     }
     const uint32_t result = reading_->parse();
     failed_ = result == xmlParseFailed;

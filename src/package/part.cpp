@@ -266,7 +266,7 @@ bool opcPart::relationshipsWrite(opcPackage& output) {
         return true;
     for (const opcPart* part : related_)
         if (isWritable(part) && !part->relationshipType())
-            return cmnFail(0, 6, "opcPart::relationshipsWrite",
+            return cmnFail(cmnAboutParts, cmnFailed, "opcPart::relationshipsWrite",
                            "Part has no relationship type; uri: %ls", part->name());
     auto relationships = [&](xmlWriter& writer, const xmlNamespace* ns) {
         bool good = true;
@@ -343,7 +343,7 @@ bool opcPartManaged::querySize(uint64_t& size) {
 uint64_t opcPartManaged::getSize() {
     uint64_t size = 0;
     if (!querySize(size))
-        cmnErrorLog::Add(0, 2, cmnRecordAndThrow, "opcPartManaged::getSize",
+        cmnErrorLog::Add(cmnAboutParts, cmnNotFound, cmnRecordAndThrow, "opcPartManaged::getSize",
                          "Failed to get package part size; uri: %ls", name());
     return size;
 }

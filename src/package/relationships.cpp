@@ -14,12 +14,12 @@ struct opcRelationshipSchema {
             const char16_t lower = cmnLower(c);
             if (!(lower >= u'a' && lower <= u'z') && !(c >= u'0' && c <= u'9') && c != u'-' &&
                 c != u'.' && c != u'_')
-                cmnErrorLog::Add(2, 1, cmnRecordAndThrow, location,
+                cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecordAndThrow, location,
                                  "%ls[%u]: Malformed relationship Id; id: %ls", reader.name(),
                                  reader.line(), value);
         }
         if (!static_cast<opcRelationshipReader*>(context)->ids_.emplace(value).second)
-            cmnErrorLog::Add(5, 1, cmnRecordAndThrow, location,
+            cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, location,
                              "%ls[%u]: Duplicate relationship Ids are not allowed; id: %ls",
                              reader.name(), reader.line(), value);
         field = cmnString(value);
@@ -33,13 +33,13 @@ struct opcRelationshipSchema {
             field.uri = cmnString(value);
             field.target = source.resolvePartUri(value);
         } catch (const cmnException&) {
-            cmnErrorLog::Add(0, 2, cmnRecordAndThrow, location,
+            cmnErrorLog::Add(cmnAboutParts, cmnNotFound, cmnRecordAndThrow, location,
                              "%ls[%u]: Could not resolve part name from referencing part; uri: %ls",
                              reader.name(), reader.line(), value);
         }
         if (!source.package()->contentTypes.find(field.target, field.kind))
             cmnErrorLog::Add(
-                0, 1, cmnRecordAndThrow, location,
+                cmnAboutParts, cmnInvalid, cmnRecordAndThrow, location,
                 "%ls[%u]: Failed to resolve content type for referenced part; uri: %ls",
                 reader.name(), reader.line(), field.target);
     }
@@ -71,9 +71,11 @@ cmnRef<cmnStream> opcRelationshipReader::open(const opcPart& source, uint32_t mo
         return {};
     uint32_t kind;
     if (!package.contentTypes.find(name, kind))
-        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, messages.location, messages.untyped, name);
+        cmnErrorLog::Add(cmnAboutParts, cmnInvalid, cmnRecordAndThrow, messages.location,
+                         messages.untyped, name);
     if (kind != opcKindRelationships)
-        cmnErrorLog::Add(5, 1, cmnRecordAndThrow, messages.location, messages.mistyped, name);
+        cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, messages.location,
+                         messages.mistyped, name);
     return stream;
 }
 
@@ -99,11 +101,14 @@ uint32_t opcRelationshipReader::beginElement(const xmlName_t& name, xmlDeclarati
 
 uint32_t opcRelationshipReader::thumbnail(const opcRelationship& found) {
     if (hasThumbnail_)
-        return refuse(5, 1, "%ls[%u]: Multiple thumbnail relationships not allowed [M2.36a]");
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: Multiple thumbnail relationships not allowed [M2.36a]");
     if (found.kind != opcKindJpeg && found.kind != opcKindPng)
-        return refuse(5, 1, "%ls[%u]: Thumbnail must be JPEG or PNG [M2.37a]");
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: Thumbnail must be JPEG or PNG [M2.37a]");
     if (!package_.archive.partExists(found.target))
-        return refuse(5, 2, "%ls[%u]: Thumbnail part must exist in package [M2.77b]; uri: %ls",
+        return refuse(cmnAboutContent, cmnNotFound,
+                      "%ls[%u]: Thumbnail part must exist in package [M2.77b]; uri: %ls",
                       found.target);
     hasThumbnail_ = true;
     return xmlContinue;
@@ -112,6 +117,7 @@ uint32_t opcRelationshipReader::thumbnail(const opcRelationship& found) {
 uint32_t opcRelationshipReader::ignore(const opcRelationship& found) {
     if (found.kind != opcKindRelationships)
         return xmlContinue;
-    return refuse(5, 1, "%ls[%u]: Relationship parts may not have relationships [M1.25a]; uri: %ls",
+    return refuse(cmnAboutContent, cmnInvalid,
+                  "%ls[%u]: Relationship parts may not have relationships [M1.25a]; uri: %ls",
                   found.target);
 }

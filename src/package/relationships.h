@@ -53,7 +53,8 @@ class opcRelationshipReader : public xmlConsumer {
     uint32_t ignore(const opcRelationship& found);
     // Records a message that begins with document and line, and fails the parse.
     template <class... Args>
-    uint32_t refuse(uint32_t category, uint32_t code, const char* format, const Args&... args) {
+    uint32_t refuse(cmnEventCategory category, cmnEventCode code, const char* format,
+                    const Args&... args) {
         cmnErrorLog::Add(category, code, cmnRecord, location_, format, name(), xml_.line(),
                          args...);
         return xmlFail;

@@ -21,7 +21,7 @@ constexpr size_t mostAtOnce = 16 << 20;  // between two looks at the meter
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
     if (cmnErrorLog* log = cmnErrorLog::active())
-        log->addEvent(13, 1, cmnRecord, location, format, args...);
+        log->addEvent(cmnAboutArchive, cmnInvalid, cmnRecord, location, format, args...);
 }
 
 int64_t seekTarget(int64_t offset, uint32_t origin, uint64_t position, uint64_t size) {

@@ -80,7 +80,7 @@ void opcZip::openDirectory() {
         complete_ = true;
     } catch (const std::exception& failure) {
         cmnPassOn(failure);
-        cmnErrorLog::Add(13, 1, cmnRecord, "opcZip::open",
+        cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecord, "opcZip::open",
                          "Failed to load central directory from archive stream");
         throw cmnException("opcZip::opcZip", "Failed to open archive");
     }
@@ -119,11 +119,11 @@ opcZip::Directory opcZip::centralDirLocate(uint64_t archiveSize) {
     }
     static constexpr char location[] = "opcZip::centralDirLocate";
     if (!readAt(zipGet64(record + 8), zipEnd64Size))
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, location,
                          "Could not read Zip64End; sz: %u, err: %u", zipEnd64Size,
                          stream_->error());
     if (zipGet32(record) != zipEnd64)
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, location,
                          "Signature mismatch on Zip64End; sig: 0x%08X", zipGet32(record));
     directory.entries = zipGet64(record + 32);
     if (directory.offset == 0xFFFFFFFF)
@@ -154,7 +154,7 @@ void opcZip::centralDirLoad(Table& table, zipInput& input, uint64_t directoryOff
 
 void opcZip::requireNew(const Table& table, const std::string& name) {
     if (table.find(name))
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, "opcZip::_memberAdd",
+        cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, "opcZip::_memberAdd",
                          "Duplicate archive members not allowed; nm: %s", name);
 }
 
@@ -265,11 +265,11 @@ zipDataRef opcZip::memberData(opcZipMember& member) {
     const auto at = static_cast<int64_t>(member.headerOffset);
     uint8_t header[zipLocalSize];
     if (stream_->seek(at, cmnFromBegin) != at || !stream_->readAll(header, zipLocalSize))
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, location,
                          "Failed to peek archive local header; offset: %u, err: %d", at,
                          stream_->error());
     if (zipGet32(header) != zipLocalHeader)
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, location,
                          "Archive local header signature invalid; sig: 0x%08X", zipGet32(header));
     const uint64_t start = member.headerOffset + zipLocalLength(header);
     if (start > dataEnd_ || member.compressed > dataEnd_ - start)

@@ -17,7 +17,8 @@ constexpr char checkLocation[] = "opcZip::checkIntegrity";
 template <class... Args>
 void require(bool agrees, const char* format, const Args&... args) {
     if (!agrees)
-        cmnErrorLog::Add(13, 1, cmnRecordAndThrow, checkLocation, format, args...);
+        cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, checkLocation, format,
+                         args...);
 }
 
 bool isRecord(uint32_t signature) {
@@ -64,7 +65,7 @@ opcZipMember* opcZip::walk() {
             throw cmnException(walkLocation, "Could not peek next signature in archive; err: %u",
                                input.error());
         if (!more)
-            cmnErrorLog::Add(13, 1, cmnRecordAndThrow, walkLocation,
+            cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, walkLocation,
                              "Unexpected EOS while looking for signature in archive stream");
         // Anything else would hide the members behind it.
         if (!isRecord(zipGet32(input.data())))
@@ -82,15 +83,15 @@ opcZipMember* opcZip::walk() {
         const zipFault fault = member->readLocalRecord(input.data());
         static constexpr char header[] = "opcZipMember::readLocalRecord";
         if (fault == zipFault::Method)
-            cmnErrorLog::Add(13, 1, cmnRecordAndThrow, header,
+            cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, header,
                              "%s: Unsupported archive compression method; mth: %u", entry.name,
                              entry.method);
         if (fault == zipFault::Encrypted)
-            cmnErrorLog::Add(13, 1, cmnRecordAndThrow, header,
+            cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, header,
                              "%s: Archive encryption is unsupported", entry.name);
         if (fault != zipFault::None)
-            cmnErrorLog::Add(13, 1, cmnRecordAndThrow, header, "Malformed archive header; nm: %s",
-                             entry.name);
+            cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, header,
+                             "Malformed archive header; nm: %s", entry.name);
         entry.headerOffset = input.position();
         input.consume(zipLocalLength(input.data()));
         requireNew(*members_, entry.name);
@@ -103,7 +104,8 @@ opcZipMember* opcZip::walk() {
     } catch (const std::exception& failure) {
         cmnPassOn(failure);
         if (cmnErrorLog* log = cmnErrorLog::active(); log && log->empty())
-            log->addEvent(13, 1, cmnRecord, walkLocation, "Invalid archive data encountered");
+            log->addEvent(cmnAboutArchive, cmnInvalid, cmnRecord, walkLocation,
+                          "Invalid archive data encountered");
         throw;
     }
 }

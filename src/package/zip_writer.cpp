@@ -17,7 +17,7 @@ namespace {
 
 void report(const char* location, const char* format, std::string_view name) {
     if (cmnErrorLog* log = cmnErrorLog::active())
-        log->addEvent(13, 1, cmnRecord, location, format, name);
+        log->addEvent(cmnAboutArchive, cmnInvalid, cmnRecord, location, format, name);
 }
 
 std::string lowered(std::string text) {

@@ -35,7 +35,7 @@ bool pntColorCache::convertColor(uint32_t sourceSpace, const pntColor_t& source,
         }
     }
     if (!output_.convertColor(sourceSpace, source, destinationSpace, destination, bounds, hints)) {
-        cmnErrorLog::Add(8, 6, cmnRecord, "pntColorCache::convertColor",
+        cmnErrorLog::Add(cmnAboutColors, cmnFailed, cmnRecord, "pntColorCache::convertColor",
                          "Failed to convert colors; sid: %u, did: %u, err: %d", sourceSpace,
                          destinationSpace, output_.status);
         return false;

@@ -19,7 +19,7 @@ constexpr uint32_t kMostChannels = 8;
 
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
-    cmnErrorLog::Add(8, 6, cmnRecord, location, format, args...);
+    cmnErrorLog::Add(cmnAboutColors, cmnFailed, cmnRecord, location, format, args...);
 }
 
 pntFormat_t makeFormat(uint32_t id, uint32_t space, const pntFormat_t& resolution,
@@ -323,7 +323,7 @@ bool pntColorMgr::convertColor(uint32_t sourceSpace, const pntColor_t& source,
 bool pntColorMgr::convertImage(const pntBitmap& source, pntBitmap& destination,
                                const cmnRect& bounds, uint32_t& hints) {
     return output.convertImage(source, destination, bounds, hints) ||
-           cmnFail(7, 6, "pntColorMgr::convertImage",
+           cmnFail(cmnAboutImages, cmnFailed, "pntColorMgr::convertImage",
                    "Output module failed to color convert image; err: %d", output.status);
 }
 
@@ -346,8 +346,8 @@ bool pntColorMgr::convertPalette(const pntPalette& source, pntPalette& destinati
     const pntFormat_t destinationFormat = paletteFormat(destination, bandFormat);
     PaletteView to(destinationFormat, destination);
     return output.convertImage(PaletteView(sourceFormat, source), to, bounds, hints) ||
-           cmnFail(7, 6, location, "Output module failed to color convert palette; err: %d",
-                   output.status);
+           cmnFail(cmnAboutImages, cmnFailed, location,
+                   "Output module failed to color convert palette; err: %d", output.status);
 }
 
 // ------------------------------------------------------------------------------------- textures
@@ -369,7 +369,7 @@ cmnRef<pntTexture> pntColorMgr::_textureColor(uint32_t space, const pntColor_t& 
     try {
         texture = textures.solidTexture(format.colorSpace, own, format, bounds, hints);
     } catch (const std::exception& failure) {
-        cmnCaught(location, failure, 8);
+        cmnCaught(location, failure, cmnAboutColors);
     }
     if (!texture)
         report(location, "Failed to construct texture for color");
@@ -447,7 +447,7 @@ cmnRef<pntTexture> pntColorMgr::textureImage(const pntBitmap& image, const pntFo
         }
         texture = textures.imageTexture(*source, format, bounds, hints);
     } catch (const std::exception& failure) {
-        cmnCaught(location, failure, 8);
+        cmnCaught(location, failure, cmnAboutColors);
     }
     if (!texture)
         report(location, "Failed to texture image data");

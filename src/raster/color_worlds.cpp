@@ -19,7 +19,7 @@ uint64_t bytesOf(const ImxCmmWorld& world) {
 
 template <class... Args>
 void report(const char* location, const char* format, const Args&... args) {
-    cmnErrorLog::Add(8, 6, cmnRecord, location, format, args...);
+    cmnErrorLog::Add(cmnAboutColors, cmnFailed, cmnRecord, location, format, args...);
 }
 
 // Throws on what is not for the profiles to answer for: a lack of memory, a cancel and the end of
@@ -131,7 +131,7 @@ cmnBlock<uint8_t[]> pntProfileData(xpsProfile& profile, uint32_t& size) {
 
 pntOutCmm::pntOutCmm(uint64_t worldBytes) : cmm_(ImxCmmInit()), worldBytes_(worldBytes) {
     if (!cmm_)
-        cmnErrorLog::Add(8, 6, cmnRecordAndThrow, "pntOutCmm::pntOutCmm",
+        cmnErrorLog::Add(cmnAboutColors, cmnFailed, cmnRecordAndThrow, "pntOutCmm::pntOutCmm",
                          "Failed to initialize color manager");
 }
 
@@ -221,7 +221,7 @@ bool pntOutCmm::convertColor(uint32_t sourceSpace, const pntColor_t& source,
         std::memcpy(destination.samples, to.samples, pntColorSize(destination));
         return true;
     } catch (const std::exception& failure) {
-        return cmnCaught(location, failure, 8);
+        return cmnCaught(location, failure, cmnAboutColors);
     }
 }
 
@@ -244,7 +244,7 @@ bool pntOutCmm::convertImage(const pntBitmap& source, pntBitmap& destination) {
         result = passOn(convertPlane(world, from.planes[0], source.planes[0], to.planes[0],
                                      destination.planes[0]));
     if (result != 0)
-        cmnErrorLog::Add(8, 6, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutColors, cmnFailed, cmnRecordAndThrow, location,
                          "Application of colorworld to source image failed; err: %d", result);
     if (to.hasAlpha())
         source.convertInto(destination, true);

@@ -173,7 +173,8 @@ void pntImage::testAlpha() {
     } check(nativeFormat_, firstRow, index);
     windows_.clear();  // their decoder is the one that reads the rows
     if (!decodeForAlphaCheck(check.rows(0), check, check.rows(1)))
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::isAlpha", "Failed to decode scans");
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, "pntImage::isAlpha",
+                         "Failed to decode scans");
     isPartlyTransparent_ = !check.twoLevel;
     isOpaque_ = check.opaque;
 }
@@ -237,5 +238,5 @@ bool pntImage::getAvgColor(xamlColor_t& color, const cmnRect& viewbox, xpsProfil
                          (cmnRectWidth(pixels) * cmnRectHeight(pixels));
     return true;
 } catch (const std::exception& failure) {
-    return cmnCaught("pntImage::getAvgColor", failure, 8);
+    return cmnCaught("pntImage::getAvgColor", failure, cmnAboutColors);
 }

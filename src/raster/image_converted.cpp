@@ -126,7 +126,8 @@ pntImageClrCnvrted::pntImageClrCnvrted(pntImage& image, const pntFormat_t& forma
       step_(step),
       device_(image.colors().profileDev()) {
     if (profile && !image.colors().addProfile(profile))
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImageClrCnvrted::pntImageClrCnvrted",
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow,
+                         "pntImageClrCnvrted::pntImageClrCnvrted",
                          "Failed to add brush's profile to color manager.");
 }
 

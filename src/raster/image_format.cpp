@@ -58,7 +58,7 @@ bool hasKernels(const xpsPixelFormat& pixels) {
 const xpsImageInfo& pntImage::readInfo() {
     if (const xpsImageInfo* info = this->info())
         return *info;
-    cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::loadDim",
+    cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, "pntImage::loadDim",
                      "%ls: Could not retrieve image dimensions", name());
     throw cmnException("pntImage::loadDim", "%ls: Could not retrieve image dimensions", name());
 }
@@ -112,7 +112,7 @@ void pntImage::deriveFormat() {
     const bool within = pixels.has(xpsPixelAlpha) && !apart && pixels.channels > 1;
     const uint32_t colours = pixels.channels - within;
     if (colours == 0 || colours > kMostChannels || !hasKernels(pixels)) {
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::deriveFormat",
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, "pntImage::deriveFormat",
                          "%ls: Pixels of %u channels and %u bits can't be drawn", name(),
                          pixels.channels, pixels.bitsPerPixel);
     }
@@ -209,7 +209,7 @@ void pntImage::loadEmbedded() {
     if (embedded_ || !profile)
         return;
     if (!profile->_query())
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, location,
                          "Failed to get component count from profile. part: %ls", name());
     if (profile->channels() == 0)
         return;
@@ -220,7 +220,7 @@ void pntImage::loadEmbedded() {
             return;
     }
     if (!colors_.addProfile(profile))
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, location,
                          "Failed to add embedded color profile.");
     embedded_ = profile;
 }

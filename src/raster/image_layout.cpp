@@ -66,8 +66,8 @@ bool pntImageLayout::set(pntImage& image, const pntImagePlacement& placement, bo
     constexpr float kFarthest = 1 << 30;
     if (left < -kFarthest || top < -kFarthest || right > kFarthest || bottom > kFarthest) {
         cmnErrorLog::Add(
-            7, 4, cmnRecord, "pntImageTransformed::prepare", "%ls: Image would be %u pixels wide",
-            image.name(),
+            cmnAboutImages, cmnNotSupported, cmnRecord, "pntImageTransformed::prepare",
+            "%ls: Image would be %u pixels wide", image.name(),
             cmnSaturate<uint32_t>(static_cast<int64_t>(std::min(right - left, 1e10f))));
         return false;
     }

@@ -180,8 +180,9 @@ void coverByAlpha(pntBitmap& mask, const pntBitmap& pixels) {
 
 void addPlane(pntFormat_t& format, uint32_t flags) {
     if (format.planeCount == pntPlanesMax) {
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImageTransformed::prepare",
-                         "No room for a coverage plane; planes: %u", format.planeCount);
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow,
+                         "pntImageTransformed::prepare", "No room for a coverage plane; planes: %u",
+                         format.planeCount);
     }
     pntPlaneFormat_t& plane = format.planes[format.planeCount++];
     plane = {};

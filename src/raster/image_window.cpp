@@ -265,8 +265,8 @@ void pntImageWindow::decodeFrom(int32_t top) {
                                                 rowsOf(colour, top), alphaOf(*pixels_, top));
     decoder_.update();
     if (!good) {
-        cmnErrorLog::Add(7, 6, cmnRecordAndThrow, "pntImage::loadNative", "decode failed; uri: %ls",
-                         image_.name());
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow, "pntImage::loadNative",
+                         "decode failed; uri: %ls", image_.name());
     }
     if (image_.isPremultiplied()) {
         colour.flags |= pntPlanePremultiplied;

@@ -12,7 +12,7 @@ constexpr char location[] = "xpsPartFactory::create";
 
 // Runs one making operation.
 template <class Make>
-opcPartOwner<opcPart> guarded(uint32_t category, Make&& make) {
+opcPartOwner<opcPart> guarded(cmnEventCategory category, Make&& make) {
     try {
         return make();
     } catch (const std::exception& failure) {
@@ -25,7 +25,7 @@ opcPartOwner<opcPart> guarded(uint32_t category, Make&& make) {
 
 opcPartOwner<opcPart> xpsPartFactory::create(const char16_t* name, uint32_t kind,
                                              opcPackage* package) {
-    return guarded(6, [&] {
+    return guarded(cmnAboutJob, [&] {
         opcPartOwner<opcPart> part = make(name, kind, package, nullptr);
         return part ? std::move(part) : opcPartFactory::create(name, kind, package);
     });
@@ -33,11 +33,11 @@ opcPartOwner<opcPart> xpsPartFactory::create(const char16_t* name, uint32_t kind
 
 opcPartOwner<opcPart> xpsPartFactory::createStream(const char16_t* name, cmnStream* stream,
                                                    uint32_t kind, opcPackage* package) {
-    return guarded(0, [&]() -> opcPartOwner<opcPart> {
+    return guarded(cmnAboutParts, [&]() -> opcPartOwner<opcPart> {
         if (kind == opcKindImage) {
             kind = xpsImage::TypeDetect(*stream);
             if (kind == opcKindImage) {
-                cmnErrorLog::Add(0, 6, cmnRecord, location,
+                cmnErrorLog::Add(cmnAboutParts, cmnFailed, cmnRecord, location,
                                  "Unable to determine image type from stream; uri: %ls",
                                  name ? name : u"<nul>");
                 return nullptr;

@@ -95,11 +95,12 @@ class PlainStream : public cmnStreamLinked {
 xpsFont::xpsFont(const char16_t* name, uint32_t kind, opcPackage* package, cmnStream* data)
     : opcPartManagedShell(name, kind, package, data) {
     if (kind != opcKindFont && (kind != opcKindObfuscatedFont || data))
-        cmnErrorLog::Add(9, 6, cmnRecordAndThrow, "xpsFont::xpsFont", "Unhandled type; type: %d",
-                         kind);
+        cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, "xpsFont::xpsFont",
+                         "Unhandled type; type: %d", kind);
     Key key;
     if (kind == opcKindObfuscatedFont && !keyOf(sourceName(), key))
-        cmnErrorLog::Add(0, 1, cmnRecordAndThrow, "xpsFontCoreObf::xpsFontCoreObf",
+        cmnErrorLog::Add(cmnAboutParts, cmnInvalid, cmnRecordAndThrow,
+                         "xpsFontCoreObf::xpsFontCoreObf",
                          "%ls: Invalid part name for obfuscated font", this->name());
     set(opcPartCompress,
         package->configuration && package->configuration->rutArchiveCompressFontsEnabled());
@@ -112,8 +113,8 @@ cmnRef<cmnStream> xpsFont::openStream(uint32_t mode) {
     if (kind() != opcKindObfuscatedFont)
         return stream;
     if (!stream) {
-        cmnFail(3, 9, "xpsFontCoreObf::getStream", "Failed to get stream for part: uri: %ls",
-                name());
+        cmnFail(cmnAboutStreams, cmnNotTransferred, "xpsFontCoreObf::getStream",
+                "Failed to get stream for part: uri: %ls", name());
         return stream;
     }
     Key key;
@@ -140,18 +141,20 @@ bool xpsFont::write(opcPackage& output) {
         return opcPartManagedShell::write(output);
     Key key;
     if (!keyOf(name(), key))
-        return cmnFail(0, 1, location, "%ls: Invalid part name for obfuscated font", name());
+        return cmnFail(cmnAboutParts, cmnInvalid, location,
+                       "%ls: Invalid part name for obfuscated font", name());
     const cmnRef<cmnStream> source = openStream(opcOpenRead | opcOpenForward);
     if (!source)
-        return cmnFail(3, 9, location, "Failed to open source part in archive; uri: %ls", name());
+        return cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                       "Failed to open source part in archive; uri: %ls", name());
     const cmnRef<cmnStream> target = output.archive.partCreate(name(), false, has(opcPartCompress));
     if (!target)
-        return cmnFail(9, 6, location, "Failed to create destination part in archive; uri: %ls",
-                       name());
+        return cmnFail(cmnAboutFonts, cmnFailed, location,
+                       "Failed to create destination part in archive; uri: %ls", name());
     const auto giveUp = [&](const char* format, const cmnStream& culprit) {
         const auto error = culprit.error();
         target->abort();
-        return cmnFail(3, 9, location, format, name(), error);
+        return cmnFail(cmnAboutStreams, cmnNotTransferred, location, format, name(), error);
     };
     uint8_t head[obfuscatedSize];
     if (!source->readAll(head, sizeof head))
@@ -182,8 +185,8 @@ bool xpsFont::loadNow() {
         [&] {
             const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
             if (!stream)
-                return cmnFail(3, 9, location, "Could not open font in archive; pName: %ls",
-                               name());
+                return cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                               "Could not open font in archive; pName: %ls", name());
             const cmnOtf file(name(), stream.get());
             cmnOtf::Names names;
             if (!file.getName(names, fullName, windows, unicode, english) || names.size() != 1)
@@ -202,5 +205,5 @@ bool xpsFont::loadNow() {
                 deviceFont_ = found->deviceId;
             return true;
         },
-        9);
+        cmnAboutFonts);
 }

@@ -33,7 +33,8 @@ const auto& formatOf(uint32_t kind, bool overStream = false) {
             return format;
     const char* const text =
         overStream ? "Invalid image type; type %d" : "Invalid image type; type: %d";
-    cmnErrorLog::Add(7, 1, cmnRecordAndThrow, "xpsImage::xpsImage", text, kind);
+    cmnErrorLog::Add(cmnAboutImages, cmnInvalid, cmnRecordAndThrow, "xpsImage::xpsImage", text,
+                     kind);
     throw cmnException("xpsImage::xpsImage", text, kind);
 }
 
@@ -41,7 +42,7 @@ const auto& formatOf(uint32_t kind, bool overStream = false) {
 template <class Work>
 bool guarded(const char* location, Work&& work) {
     return cmnAttempt(
-        location, [&] { return work(), true; }, 7);
+        location, [&] { return work(), true; }, cmnAboutImages);
 }
 
 // Copies bits from anywhere in a row to the beginning of another.
@@ -66,7 +67,8 @@ xpsImageRows checkRows(const xpsImage& image, xpsImageRows rows, uint64_t width,
     if (!rows.stride)
         rows.stride = rowBytes;
     if (!rows.data || rows.stride < rowBytes || rows.size / rows.stride < height)
-        xpsImageFail(image, 6, location, "%ls: Not enough room for %u x %u pixels", width, height);
+        xpsImageFail(image, cmnFailed, location, "%ls: Not enough room for %u x %u pixels", width,
+                     height);
     return rows;
 }
 
@@ -109,7 +111,7 @@ uint32_t xpsImage::TypeDetect(cmnStream& stream) {
         return opcKindTiff;
     if (begins("II\xBC") && got >= 4)
         return opcKindJpegXr;
-    cmnErrorLog::Add(7, 1, cmnRecord, location, "Unrecognized image format");
+    cmnErrorLog::Add(cmnAboutImages, cmnInvalid, cmnRecord, location, "Unrecognized image format");
     return opcKindImage;
 }
 
@@ -120,8 +122,8 @@ const xpsImageInfo* xpsImage::info() {
             core_.queryInfo(*this, info);
             if (!info.width || !info.height || info.width > INT32_MAX || info.height > INT32_MAX ||
                 !info.format.bitsPerPixel)
-                xpsImageFail(*this, 1, "xpsImage::info", "%ls: Invalid image size: [%u x %u]",
-                             info.width, info.height);
+                xpsImageFail(*this, cmnInvalid, "xpsImage::info",
+                             "%ls: Invalid image size: [%u x %u]", info.width, info.height);
             const auto profile = std::move(info.profile);
             embeddedProfile_ = profile.empty() ? nullptr : &xpsEmbeddedProfile(*package(), profile);
             info_ = std::move(info);
@@ -183,9 +185,9 @@ bool xpsImage::getPalette(pntColor_t* colors, uint32_t& count) {
         const uint32_t room = count;
         count = paletteCount();
         if (!count)
-            xpsImageFail(*this, 1, "xpsImage::getPalette", "%ls: Palette does not exist.");
+            xpsImageFail(*this, cmnInvalid, "xpsImage::getPalette", "%ls: Palette does not exist.");
         if (room < count)
-            xpsImageFail(*this, 6, "xpsImage::getPalette",
+            xpsImageFail(*this, cmnFailed, "xpsImage::getPalette",
                          "%ls: Not enough room in array[%u] to copy %u colors.", room, count);
         std::copy(info_.palette.begin(), info_.palette.end(), colors);
     });
@@ -223,9 +225,10 @@ bool xpsImage::decode(const cmnRectInt& rectangle, const xpsImageRows& pixels,
         if (rectangle.x0 < 0 || rectangle.y0 < 0 || cmnRectIsEmpty(rectangle) ||
             static_cast<uint32_t>(rectangle.x1) > info_.width ||
             static_cast<uint32_t>(rectangle.y1) > info_.height)
-            xpsImageFail(
-                *this, 6, location, "%ls: Rectangle [%d, %d, %d, %d] outside the image [%u x %u]",
-                rectangle.x0, rectangle.y0, rectangle.x1, rectangle.y1, info_.width, info_.height);
+            xpsImageFail(*this, cmnFailed, location,
+                         "%ls: Rectangle [%d, %d, %d, %d] outside the image [%u x %u]",
+                         rectangle.x0, rectangle.y0, rectangle.x1, rectangle.y1, info_.width,
+                         info_.height);
         const uint32_t width = rectangle.x1 - rectangle.x0;
         const uint32_t height = rectangle.y1 - rectangle.y0;
         const xpsImageRows rows =
@@ -287,7 +290,7 @@ bool xpsImage::decodeForAlphaCheck(const xpsImageRows& row, xpsAlphaCheck& check
     if (!info())
         return false;
     if (row.size < info_.format.rowBytes(info_.width)) {
-        cmnErrorLog::Add(7, 6, cmnRecord, "xpsImage::decodeForAlphaCheck",
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecord, "xpsImage::decodeForAlphaCheck",
                          "%ls: Scan size is smaller than row size", name());
         return false;
     }
@@ -311,8 +314,8 @@ bool xpsImage::encode(const xpsImageInfo& info, const xpsImageRows& pixels,
     const bool good = guarded(location, [&] {
         const xpsPixelFormat& format = info.format;
         if (!info.width || !info.height || info.width > INT32_MAX || info.height > INT32_MAX)
-            xpsImageFail(*this, 1, location, "%ls: Invalid image size: [%u x %u]", info.width,
-                         info.height);
+            xpsImageFail(*this, cmnInvalid, location, "%ls: Invalid image size: [%u x %u]",
+                         info.width, info.height);
         const xpsImageRows rows =
             checkRows(*this, pixels, info.width, info.height, format.bitsPerPixel, location);
         xpsImageRows plane;
@@ -322,7 +325,7 @@ bool xpsImage::encode(const xpsImageInfo& info, const xpsImageRows& pixels,
         const cmnRef<cmnStream> stream = xpsImageStream(*this, opcOpenWrite, location);
         core_.encode(*this, *stream, info, rows, plane);
         if (!stream->flush())
-            xpsImageFail(*this, 9, location, "%ls: Failed to write image; err: %d",
+            xpsImageFail(*this, cmnNotTransferred, location, "%ls: Failed to write image; err: %d",
                          stream->error());
     });
     queried_ = false;  // the header is another one now
@@ -345,7 +348,8 @@ uint32_t xpsImage::release(uint32_t n) {
 
 void xpsImageCore::encode(xpsImage& image, cmnStream&, const xpsImageInfo&, const xpsImageRows&,
                           const xpsImageRows&) const {
-    xpsImageFail(image, 9, "xpsImage::encode", "%ls: Images of this format are not written");
+    xpsImageFail(image, cmnNotTransferred, "xpsImage::encode",
+                 "%ls: Images of this format are not written");
 }
 
 cmnRef<cmnStream> xpsImageStream(xpsImage& image, uint32_t mode, const char* location) {
@@ -353,10 +357,10 @@ cmnRef<cmnStream> xpsImageStream(xpsImage& image, uint32_t mode, const char* loc
     if (stream)
         return stream;
     if (mode & opcOpenWrite)
-        cmnErrorLog::Add(7, 9, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutImages, cmnNotTransferred, cmnRecordAndThrow, location,
                          "Failed to get writabe stream to image data.");
     const bool isPngOrTiff = image.kind() == opcKindPng || image.kind() == opcKindTiff;
-    xpsImageFail(image, 9, location,
+    xpsImageFail(image, cmnNotTransferred, location,
                  isPngOrTiff ? "%ls: Unable to retrieve stream from image."
                              : "%ls: Failed to get image stream");
 }

@@ -86,9 +86,10 @@ const xpsImageCore& xpsImageWmp();
 
 // Records and throws; the part's name comes first in every format.
 template <class... Args>
-[[noreturn]] void xpsImageFail(const xpsImage& image, uint32_t code, const char* location,
+[[noreturn]] void xpsImageFail(const xpsImage& image, cmnEventCode code, const char* location,
                                const char* format, const Args&... args) {
-    cmnErrorLog::Add(7, code, cmnRecordAndThrow, location, format, image.name(), args...);
+    cmnErrorLog::Add(cmnAboutImages, code, cmnRecordAndThrow, location, format, image.name(),
+                     args...);
     throw cmnException(location, format, image.name(), args...);
 }
 

@@ -86,8 +86,9 @@ class Decompressor {
         if (good)
             return;
         passOn();
-        cmnErrorLog::Add(7, 6, cmnRecord, location_, fatalError, image_.name(), jump_.message);
-        xpsImageFail(image_, 6, location_, "%ls: Read of JPEG Header failed.");
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecord, location_, fatalError, image_.name(),
+                         jump_.message);
+        xpsImageFail(image_, cmnFailed, location_, "%ls: Read of JPEG Header failed.");
     }
 
     template <class Work>
@@ -95,7 +96,7 @@ class Decompressor {
         if (!jump_.run(work))
             fail();
         if (cut_ || (ended_ && needsEnd_ && !isComplete()))
-            xpsImageFail(image_, 6, location_, "%ls: JPEG data ends before the image does");
+            xpsImageFail(image_, cmnFailed, location_, "%ls: JPEG data ends before the image does");
     }
 
     // From now on all scans must be there, up to the end marker. Where rows come as they are read,
@@ -130,7 +131,7 @@ class Decompressor {
     }
     [[noreturn]] void fail() {
         passOn();
-        xpsImageFail(image_, 6, location_, fatalError, jump_.message);
+        xpsImageFail(image_, cmnFailed, location_, fatalError, jump_.message);
     }
 
     // Called inside libjpeg: nothing may be thrown from here.
@@ -176,8 +177,8 @@ class Decompressor {
         char text[JMSG_LENGTH_MAX];
         errors_.format_message(reinterpret_cast<j_common_ptr>(&codec_), text);
         try {
-            cmnErrorLog::Add(7, 6, cmnRecord, location_, "%ls: JPEG data is damaged - %s",
-                             image_.name(), text);
+            cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecord, location_,
+                             "%ls: JPEG data is damaged - %s", image_.name(), text);
         } catch (const std::exception&) {
         }
     }
@@ -328,7 +329,7 @@ class Reader : public xpsImageReader {
         jpeg_decompress_struct& codec = file_.codec();
         file_.readHeader(false);
         if (codec.image_width != info.width || codec.image_height != info.height)
-            xpsImageFail(image, 6, "xpsImageJpeg::decode", "%ls: JPEG has changed");
+            xpsImageFail(image, cmnFailed, "xpsImageJpeg::decode", "%ls: JPEG has changed");
         // Whoever writes inks with an Adobe marker writes them inverted, as YCCK or as they are.
         complement_ = codec.out_color_space == JCS_CMYK && codec.saw_Adobe_marker;
         codec.dct_method = JDCT_IFAST;
@@ -337,7 +338,7 @@ class Reader : public xpsImageReader {
         uint64_t size;
         if (!codec.arith_code && image.querySize(size) &&
             uint64_t{info.width} * info.height / 64 > size * 8)
-            xpsImageFail(image, 6, "xpsImageJpeg::decode",
+            xpsImageFail(image, cmnFailed, "xpsImageJpeg::decode",
                          "%ls: JPEG data ends before the image does");
         const bool scans = jpeg_has_multiple_scans(&codec);
         memory_ = inputSize + 48 * rowBytes() + (scans ? file_.holdWhole() : 0);
@@ -395,7 +396,7 @@ class Jpeg : public xpsImageCore {
         readProfile(codec, info);
         readFormat(codec, info.format);
         if (!info.format.channels)
-            xpsImageFail(image, 1, location, "%ls: Unknown jpeg format; cs=%d comps=%d",
+            xpsImageFail(image, cmnInvalid, location, "%ls: Unknown jpeg format; cs=%d comps=%d",
                          static_cast<int>(codec.jpeg_color_space), codec.num_components);
     }
     std::unique_ptr<xpsImageReader> open(xpsImage& image, const xpsImageInfo& info) const override {
@@ -404,7 +405,7 @@ class Jpeg : public xpsImageCore {
     void encode(xpsImage&, cmnStream&, const xpsImageInfo&, const xpsImageRows&,
                 const xpsImageRows&) const override {
         cmnErrorLog::Add(
-            7, 9, cmnRecordAndThrow, "xpsImageJpeg::encode",
+            cmnAboutImages, cmnNotTransferred, cmnRecordAndThrow, "xpsImageJpeg::encode",
             "Jpeg encoding is currently deprecated, it does not work.  Try using pngs?");
     }
 };

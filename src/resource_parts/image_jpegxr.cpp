@@ -192,7 +192,8 @@ class ContainerReader {
     uint64_t size() const noexcept { return size_; }
 
     [[noreturn]] void fail(const char* why) const {
-        xpsImageFail(image_, 6, location_, "%ls: Failed to query the image properties: %s", why);
+        xpsImageFail(image_, cmnFailed, location_, "%ls: Failed to query the image properties: %s",
+                     why);
     }
 
   private:
@@ -246,7 +247,7 @@ class ContainerReader {
                     format = known.format;
                     return;
                 }
-        xpsImageFail(image_, 4, location_, "%ls: Failed to find matching format");
+        xpsImageFail(image_, cmnNotSupported, location_, "%ls: Failed to find matching format");
     }
 
     xpsImage& image_;
@@ -557,7 +558,8 @@ class Worker : public std::enable_shared_from_this<Worker> {
         if (!worker || !worker->process_) {
             worker = std::make_shared<Worker>();
             if (const platformError error = worker->process_->start(serve, worker.get()))
-                xpsImageFail(image, 5, location, "%ls: No process to be had; err: %u", error);
+                xpsImageFail(image, cmnNoMemory, location, "%ls: No process to be had; err: %u",
+                             error);
             current_ = worker.get();
         }
         image.codecState = worker;
@@ -613,7 +615,7 @@ class Reader : public xpsImageReader {
     Reader(xpsImage& part, const xpsImageInfo& info)
         : xpsImageReader(info, cmnCost::jpegXrByte), part_(part), image_(describe(part, info)) {
         if (image_.slabSize() > slabLimit || image_.rowBytes() > sizeof Mailbox::data)
-            xpsImageFail(part, 5, location, "%ls: Image is too large to be turned");
+            xpsImageFail(part, cmnNoMemory, location, "%ls: Image is too large to be turned");
     }
     ~Reader() override {
         waiting_ = 0;
@@ -664,7 +666,7 @@ class Reader : public xpsImageReader {
             good = openAt(first) && step(count);
         cmnMeter::charge(0);
         if (!good)
-            xpsImageFail(part_, 9, location, "%ls: Failed to decode image");
+            xpsImageFail(part_, cmnNotTransferred, location, "%ls: Failed to decode image");
     }
 
     bool openAt(uint32_t row) {

@@ -53,11 +53,11 @@ struct Chunks {
 [[noreturn]] void failChunk(xpsImage& image, const Chunks& chunks, const xpsBytes& chunk,
                             uint32_t error) {
     if (&chunk == &chunks.header)
-        xpsImageFail(image, 9, queryLocation,
+        xpsImageFail(image, cmnNotTransferred, queryLocation,
                      "%ls: Failed to read pixel dims, type and depth from IHDR");
     if (&chunk == &chunks.profile)
-        xpsImageFail(image, 6, queryLocation, "%ls: Failed to inflate profile for image");
-    xpsImageFail(image, 9, queryLocation,
+        xpsImageFail(image, cmnFailed, queryLocation, "%ls: Failed to inflate profile for image");
+    xpsImageFail(image, cmnNotTransferred, queryLocation,
                  &chunk == &chunks.resolution
                      ? "%ls: Failed to read pHYs chunk data; err: %d"
                      : "%ls: Failed to load PNG palette from stream; err: %d",
@@ -73,12 +73,13 @@ void readChunks(xpsImage& image, Chunks& chunks) {
     uint64_t at = 8;
     uint8_t head[8];
     if (!stream->readAll(head, 8) || png_sig_cmp(head, 0, 8))
-        xpsImageFail(image, 1, queryLocation, "%ls: Invalid PNG - missing signature");
+        xpsImageFail(image, cmnInvalid, queryLocation, "%ls: Invalid PNG - missing signature");
     for (;;) {
         if (!stream->readAll(head, 8))
-            xpsImageFail(image, 9, queryLocation, "%ls: PNG data ends before the image does");
+            xpsImageFail(image, cmnNotTransferred, queryLocation,
+                         "%ls: PNG data ends before the image does");
         if (!wordAt(head + 4))
-            xpsImageFail(image, 1, queryLocation,
+            xpsImageFail(image, cmnInvalid, queryLocation,
                          "%ls: PNG data is damaged - chunk without a type");
         const uint32_t length = wordAt(head);
         at += 12 + uint64_t{length};
@@ -88,11 +89,12 @@ void readChunks(xpsImage& image, Chunks& chunks) {
         if (data && at > size)
             failChunk(image, chunks, *data, 0);
         if (length > INT32_MAX || at > size)
-            xpsImageFail(image, 1, queryLocation,
+            xpsImageFail(image, cmnInvalid, queryLocation,
                          "%ls: PNG chunk of %u bytes passes the data's end", length);
         if (!data) {
             if (stream->seek(int64_t{length} + 4, cmnFromCurrent) < 0)
-                xpsImageFail(image, 9, queryLocation, "%ls: PNG data ends before the image does");
+                xpsImageFail(image, cmnNotTransferred, queryLocation,
+                             "%ls: PNG data ends before the image does");
             continue;
         }
         data->resize(length);
@@ -239,7 +241,7 @@ class Codec {
         if (jump_.run(work) || isComplete)
             return;
         stream_.passOn();
-        xpsImageFail(image_, 6, location_, "%ls: PngLibErr: %s", jump_.message);
+        xpsImageFail(image_, cmnFailed, location_, "%ls: PngLibErr: %s", jump_.message);
     }
 
     png_structp png;
@@ -406,19 +408,20 @@ void Png::queryInfo(xpsImage& image, xpsImageInfo& info) const {
     Chunks chunks;
     readChunks(image, chunks);
     if (chunks.header.size() != 13)
-        xpsImageFail(image, 1, queryLocation, "%ls: Invalid PNG - missing IHDR chunk");
+        xpsImageFail(image, cmnInvalid, queryLocation, "%ls: Invalid PNG - missing IHDR chunk");
     info.width = wordAt(chunks.header.data());
     info.height = wordAt(chunks.header.data() + 4);
     if (info.width > largestSide || info.height > largestSide)
-        xpsImageFail(image, 1, queryLocation, "%ls: Invalid image size: [%u x %u]", info.width,
-                     info.height);
+        xpsImageFail(image, cmnInvalid, queryLocation, "%ls: Invalid image size: [%u x %u]",
+                     info.width, info.height);
     if (!readFormat(chunks.header, info.format))
-        xpsImageFail(image, 1, queryLocation, "%ls: Unknown PNG color type: %i, depth: %i",
+        xpsImageFail(image, cmnInvalid, queryLocation, "%ls: Unknown PNG color type: %i, depth: %i",
                      chunks.header[9], chunks.header[8]);
     if (info.format.has(xpsPixelIndexed)) {
         readPalette(chunks.palette, info);
         if (info.palette.empty())
-            xpsImageFail(image, 1, queryLocation, "%ls: Invalid PNG: Paletted with no PLTE chunk");
+            xpsImageFail(image, cmnInvalid, queryLocation,
+                         "%ls: Invalid PNG: Paletted with no PLTE chunk");
     }
     readTransparency(chunks.transparency, info);
     if (chunks.resolution.size() == 9 && chunks.resolution[8] == 1) {
@@ -426,7 +429,7 @@ void Png::queryInfo(xpsImage& image, xpsImageInfo& info) const {
         info.yRes = xpsImageResolution(wordAt(chunks.resolution.data() + 4) * 0.0254f);
     }
     if (!chunks.profile.empty() && !inflateProfile(chunks.profile, info.profile))
-        xpsImageFail(image, 6, queryLocation, "%ls: Failed to inflate profile for image");
+        xpsImageFail(image, cmnFailed, queryLocation, "%ls: Failed to inflate profile for image");
 }
 
 void Png::encode(xpsImage& image, cmnStream& stream, const xpsImageInfo& info,
@@ -442,8 +445,8 @@ void Png::encode(xpsImage& image, cmnStream& stream, const xpsImageInfo& info,
     if (format.has(xpsPixelIndexed) || (!color && !blackKey && !format.has(xpsPixelGray)) ||
         format.channels + (alpha.data ? 1 : 0) != samples ||
         format.bitsPerPixel != format.channels * depth || (alpha.data && depth != 8))
-        xpsImageFail(image, 4, location, "%ls: Unsupported encoding format. Flags: %i",
-                     format.flags);
+        xpsImageFail(image, cmnNotSupported, location,
+                     "%ls: Unsupported encoding format. Flags: %i", format.flags);
 
     Codec codec(image, location, cmnRef<cmnStream>::share(&stream), true);
     const png_structp png = codec.png;

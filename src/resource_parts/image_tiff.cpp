@@ -50,7 +50,7 @@ class File {
 
     [[noreturn]] void fail(const char* what) const {
         stream_.passOn();
-        xpsImageFail(image_, 6, location_, "%ls: %s. %s", what, message_);
+        xpsImageFail(image_, cmnFailed, location_, "%ls: %s. %s", what, message_);
     }
 
     template <class Value>
@@ -351,23 +351,24 @@ void Tiff::queryInfo(xpsImage& image, xpsImageInfo& info) const {
     const File file(image, location, xpsImageStream(image, opcOpenRead | opcOpenRandom, location),
                     "rm");
     if (TIFFIsTiled(file))
-        xpsImageFail(image, 4, location, "%ls: TIFF in tiles is not supported");
+        xpsImageFail(image, cmnNotSupported, location, "%ls: TIFF in tiles is not supported");
     info.width = file.get<uint32_t>(TIFFTAG_IMAGEWIDTH, 0);
     if (!info.width)
-        xpsImageFail(image, 6, location, "%ls: TIFF missing ImageWidth field.");
+        xpsImageFail(image, cmnFailed, location, "%ls: TIFF missing ImageWidth field.");
     info.height = file.get<uint32_t>(TIFFTAG_IMAGELENGTH, 0);
     if (!info.height)
-        xpsImageFail(image, 6, location, "%ls: TIFF missing ImageLength field.");
+        xpsImageFail(image, cmnFailed, location, "%ls: TIFF missing ImageLength field.");
 
     const Layout layout(file);
     const uint32_t colors = layout.colors();
     if (!colors || layout.samples < colors)
-        xpsImageFail(image, 1, location,
+        xpsImageFail(image, cmnInvalid, location,
                      "%ls: TIFF has invalid PhotometricInterpretation field (%i) with %i "
                      "components.",
                      layout.photometric, layout.samples);
     if (!layout.bitsGood())
-        xpsImageFail(image, 4, location, "%ls: TIFF has samples of %i bits, format %i", layout.bits,
+        xpsImageFail(image, cmnNotSupported, location,
+                     "%ls: TIFF has samples of %i bits, format %i", layout.bits,
                      layout.sampleFormat);
     xpsPixelFormat& format = info.format;
     format.flags = layout.flags();
@@ -375,9 +376,10 @@ void Tiff::queryInfo(xpsImage& image, xpsImageInfo& info) const {
         uint16_t count = 0;
         uint16_t* types = nullptr;
         if (extra > 1)
-            xpsImageFail(image, 4, location, "%ls: TIFF has more than 1 extra sample: %i.", extra);
+            xpsImageFail(image, cmnNotSupported, location,
+                         "%ls: TIFF has more than 1 extra sample: %i.", extra);
         if (!TIFFGetField(file, TIFFTAG_EXTRASAMPLES, &count, &types) || !count)
-            xpsImageFail(image, 1, location,
+            xpsImageFail(image, cmnInvalid, location,
                          "%ls: Extra sample needed, but no ExtraSamples field in the TIFF.");
         format.flags |= xpsPixelAlpha;
         if (types[0] == EXTRASAMPLE_ASSOCALPHA)
@@ -393,7 +395,7 @@ void Tiff::queryInfo(xpsImage& image, xpsImageInfo& info) const {
     if (format.has(xpsPixelIndexed)) {
         readPalette(file, info);
         if (info.palette.empty())
-            xpsImageFail(image, 1, location, "%ls: Indexed TIFF without ColorMap field");
+            xpsImageFail(image, cmnInvalid, location, "%ls: Indexed TIFF without ColorMap field");
     }
     if (layout.isUnpacked()) {
         layout.unpack(format);
@@ -420,8 +422,8 @@ void Tiff::encode(xpsImage& image, cmnStream& stream, const xpsImageInfo& info,
     if (!colors || format.has(xpsPixelIndexed) || samples != colors + extra ||
         format.bitsPerPixel != format.channels * format.bitsPerChannel ||
         (alpha.data && format.bitsPerChannel != 8))
-        xpsImageFail(image, 4, location, "%ls: Unsupported encoding format. Flags: %i",
-                     format.flags);
+        xpsImageFail(image, cmnNotSupported, location,
+                     "%ls: Unsupported encoding format. Flags: %i", format.flags);
 
     File file(image, location, cmnRef<cmnStream>::share(&stream), "wm");
     file.set(TIFFTAG_IMAGEWIDTH, info.width);

@@ -91,20 +91,20 @@ bool xpsProfile::_query() {
 bool xpsProfile::readHeader() {
     const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
     if (!stream) {
-        cmnErrorLog::Add(0, 9, cmnRecord, "xpsProfile::_query",
+        cmnErrorLog::Add(cmnAboutParts, cmnNotTransferred, cmnRecord, "xpsProfile::_query",
                          "Failed to get stream for profile; uri: %ls", name());
         return false;
     }
     uint8_t header[headerSize];
     const uint64_t size = getSize();
     if (size >= headerSize && !stream->readAll(header, headerSize)) {
-        cmnErrorLog::Add(0, 9, cmnRecord, "xpsProfile::_query",
+        cmnErrorLog::Add(cmnAboutParts, cmnNotTransferred, cmnRecord, "xpsProfile::_query",
                          "Unable to read ICC header from profile; uri: %ls, err: %d", name(),
                          stream->error());
         return false;
     }
     if (size < headerSize || wordAt(header) != size) {
-        cmnErrorLog::Add(0, 1, cmnRecord, "xpsProfile::_query",
+        cmnErrorLog::Add(cmnAboutParts, cmnInvalid, cmnRecord, "xpsProfile::_query",
                          "ICC profile is not of the size that it states; uri: %ls", name());
         return true;
     }

@@ -28,8 +28,9 @@ constexpr Row rows[] = {
 }  // namespace
 
 uint32_t ptTicketReader::refuse(const char* message, std::u16string_view what) const {
-    cmnErrorLog::Add(2, 1, cmnRecord, "ptTicket::beginElement", "%ls[%u]: %s; nm: %ls",
-                     reader_->name(), reader_->line(), message, xmlExcerpt(what));
+    cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, "ptTicket::beginElement",
+                     "%ls[%u]: %s; nm: %ls", reader_->name(), reader_->line(), message,
+                     xmlExcerpt(what));
     return xmlFail;
 }
 

@@ -30,9 +30,9 @@ uint32_t nextSequence() noexcept {
 
 // Records what went wrong; never throws, not even without a log.
 template <class... Args>
-void note(uint32_t code, const char* format, const Args&... args) noexcept {
+void note(cmnEventCode code, const char* format, const Args&... args) noexcept {
     try {
-        cmnErrorLog::Add(2, code, cmnRecord, "ptTicket::load", format, args...);
+        cmnErrorLog::Add(cmnAboutMarkup, code, cmnRecord, "ptTicket::load", format, args...);
     } catch (const std::exception&) {
     }
 }
@@ -153,7 +153,7 @@ bool ptTicket::load() {
         if (stream)
             failed_ = !parseElements(stream.get());
         else
-            note(2, "Could not open print ticket; uri: %ls", name());
+            note(cmnNotFound, "Could not open print ticket; uri: %ls", name());
     } catch (const std::exception& failure) {
         cmnCaught("ptTicket::load", failure);
     }
@@ -173,7 +173,8 @@ bool ptTicket::parseElements(cmnStream* stream) {
     scopeFilter();
     indexEntries();
     if (!resolve(root_)) {
-        note(1, "%ls: Print ticket refers to a missing parameter, or has a malformed option name",
+        note(cmnInvalid,
+             "%ls: Print ticket refers to a missing parameter, or has a malformed option name",
              name());
         return false;
     }
@@ -249,12 +250,12 @@ bool ptTicket::buildSetting(ptNode::Owner& entry, ptNode::Children& taken) try {
 } catch (const ptException& e) {
     if (e.code == ptNotHandled)
         return true;
-    note(1, "%ls: Malformed print ticket entry; nm: %ls, code: %u", name(),
+    note(cmnInvalid, "%ls: Malformed print ticket entry; nm: %ls, code: %u", name(),
          xmlExcerpt(entry->name().text), e.code);
     return false;
 } catch (const std::exception& e) {
     cmnPassOn(e);
-    note(1, "%ls: Malformed print ticket entry; nm: %ls, err: %s", name(),
+    note(cmnInvalid, "%ls: Malformed print ticket entry; nm: %ls, err: %s", name(),
          xmlExcerpt(entry->name().text), e.what());
     return false;
 }

@@ -439,8 +439,8 @@ void xamlAttribute_t::writeRscRef(xmlAttributes& attributes, std::u16string_view
 bool xamlAttributes_t::parse(xamlStParse& walker, const xmlAttributes& attributes, void* record,
                              uint32_t* seen) const {
     const auto event = [&](const char* format, std::u16string_view name) {
-        cmnErrorLog::Add(2, 1, cmnRecord, "xamlAttributes_t::parse", format, walker.part.name(),
-                         walker.line(), name);
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, "xamlAttributes_t::parse", format,
+                         walker.part.name(), walker.line(), name);
         return false;
     };
     uint32_t found = 0;

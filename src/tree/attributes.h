@@ -39,8 +39,8 @@ struct xamlAttribute_t {
 struct xamlUnresolved {  // the event when there is no such resource
     const char* location = "xamlAttribute_t::ParseRscRef";
     const char* format = "%ls[%u]: Failed to resolved resource; nm: %ls";
-    uint32_t category = 2;
-    uint32_t code = 1;
+    cmnEventCategory category = cmnAboutMarkup;
+    cmnEventCode code = cmnInvalid;
 };
 cmnRef<xamlNode> xamlFindRscRef(xamlStParse& walker, std::u16string_view value,
                                 xamlResourceClass wanted, const xamlUnresolved& event = {});

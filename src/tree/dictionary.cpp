@@ -20,7 +20,8 @@ xamlNode* xamlResourceDictionary::find(std::u16string_view key) const {
 void xamlResourceDictionary::ParseDictUri(xamlStParse& walker, std::u16string_view value,
                                           cmnRef<xamlResourceDictionary>& out) {
     constexpr const char* location = "xamlResourceDictionary::ParseDictUri";
-    const auto refuse = [&](uint32_t category, uint32_t code, const char* format, auto uri) {
+    const auto refuse = [&](cmnEventCategory category, cmnEventCode code, const char* format,
+                            auto uri) {
         cmnErrorLog::Add(category, code, cmnRecordAndThrow, location, format, walker.part.name(),
                          walker.line(), uri);
     };
@@ -29,21 +30,24 @@ void xamlResourceDictionary::ParseDictUri(xamlStParse& walker, std::u16string_vi
     try {
         name = walker.part.resolvePartUri(value);
     } catch (const cmnException&) {
-        refuse(0, 2, "%ls[%u]: Failed to resolve dictionary part name; uri: %ls", value);
+        refuse(cmnAboutParts, cmnNotFound,
+               "%ls[%u]: Failed to resolve dictionary part name; uri: %ls", value);
     }
     opcPackage* package = walker.part.package();
     auto* part = dynamic_cast<xamlDictionaryPart*>(
         package->parts.partGet(name.c_str(), opcKindDictionary, package));
     if (!part)
-        refuse(0, 2, "%ls[%u]: Failed to find referenced dictionary part; uri: %ls", name.view());
+        refuse(cmnAboutParts, cmnNotFound,
+               "%ls[%u]: Failed to find referenced dictionary part; uri: %ls", name.view());
     if (!walker.pageMode) {
-        refuse(2, 1,
+        refuse(cmnAboutMarkup, cmnInvalid,
                "%ls[%u]: Remote resource dictionaries cannot reference other remote resource "
                "dictionaries; uri: %ls",
                name.view());
     }
     if (part->uses() == 0) {
-        refuse(0, 1, "%ls[%u]: Referenced dictionary does not have relation to page; uri: %ls",
+        refuse(cmnAboutParts, cmnInvalid,
+               "%ls[%u]: Referenced dictionary does not have relation to page; uri: %ls",
                std::u16string_view(part->name()));
     }
     part->addUse();

@@ -54,7 +54,7 @@ void xamlMatrix::ParseRscRefMatrix(xamlStParse& walker, std::u16string_view valu
         walker.fail(location, "%ls[%u]: Invalid resource reference format; ref: %ls", value);
     xamlNode* node = walker.findResource(name);
     if (!node || node->kind() != xamlKindMatrix) {
-        cmnErrorLog::Add(5, 2, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutContent, cmnNotFound, cmnRecordAndThrow, location,
                          "%ls[%u]: Failed to resolve named matrix; nm: %ls", walker.part.name(),
                          walker.line(), name);
     }

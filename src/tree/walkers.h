@@ -89,7 +89,8 @@ class xamlStParse : public xamlStClone {
     // `format` begins with "%ls[%u]: ".
     template <class... Args>
     [[noreturn]] void fail(const char* location, const char* format, const Args&... args) const {
-        cmnErrorLog::Add(2, 1, cmnRecord, location, format, part.name(), line(), args...);
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, location, format, part.name(),
+                         line(), args...);
         throw cmnException(location, format, part.name(), line(), args...);
     }
 

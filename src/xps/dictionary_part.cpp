@@ -22,7 +22,7 @@ bool xpsResourceDict::load() {
     return cmnAttempt("xpsResourceDict::digest", [&] {
         const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
         if (!stream)
-            return cmnFail(0, 9, "xpsResourceDict::digest",
+            return cmnFail(cmnAboutParts, cmnNotTransferred, "xpsResourceDict::digest",
                            "Failed to locate dictionary part; uri: %ls", name());
         xmlReader reader(name_, stream.get(), package()->namespaces, xmlSkipText | xmlSkipComments);
         dictionary_ = xamlFactory::parseResourceDictionary(reader, *this);

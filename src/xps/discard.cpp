@@ -73,13 +73,13 @@ bool xpsDiscard::digest() try {
     if (!reader_) {
         const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward | opcOpenArrived);
         if (!stream)
-            return cmnFail(3, 9, digestLocation, "Failed to locate DiscardControl part; uri: %ls",
-                           name());
+            return cmnFail(cmnAboutStreams, cmnNotTransferred, digestLocation,
+                           "Failed to locate DiscardControl part; uri: %ls", name());
         reader_ = std::make_unique<xmlReader>(name(), stream.get(), package()->namespaces,
                                               xmlSkipText | xmlSkipComments);
     } else if (!reader_->nextPiece()) {
-        return cmnFail(3, 9, digestLocation, "%ls: Cannot advance to next piece in part stream",
-                       name());
+        return cmnFail(cmnAboutStreams, cmnNotTransferred, digestLocation,
+                       "%ls: Cannot advance to next piece in part stream", name());
     }
     const uint32_t result = reader_->parse(*this);
     if (result != xmlParsePieceEnd) {
@@ -100,8 +100,9 @@ uint32_t xpsDiscard::beginElement(const xmlName_t& element, xmlDeclarations,
         !readName(attributes, targetName, "Target", target))
         return xmlFail;
     if (cmnEqualNoCase(page, name_) || cmnEqualNoCase(target, name_)) {
-        cmnFail(5, 1, elementLocation, "%ls[%u]: DiscardControl may not reference itself [M10.6]",
-                name(), reader_->line());
+        cmnFail(cmnAboutContent, cmnInvalid, elementLocation,
+                "%ls[%u]: DiscardControl may not reference itself [M10.6]", name(),
+                reader_->line());
         return xmlFail;
     }
     Sentinel& sentinel = sentinels_[opcFolded(page)];
@@ -114,14 +115,14 @@ bool xpsDiscard::readName(const xmlAttributes& attributes, const char16_t* attri
                           const char* role, cmnString& part) const {
     const xmlAttribute_t* found = attributes.find(attribute);
     if (!found)
-        return cmnFail(2, 6, elementLocation,
+        return cmnFail(cmnAboutMarkup, cmnFailed, elementLocation,
                        "%ls[%u]: Could not find %ls attribute in Discard element", name(),
                        reader_->line(), attribute);
     try {
         part = resolvePartUri(found->value);
         return true;
     } catch (const cmnException&) {
-        return cmnFail(2, 6, elementLocation,
+        return cmnFail(cmnAboutMarkup, cmnFailed, elementLocation,
                        "%ls[%u]: Could not resolve %s part name from referencing part; uri: %ls",
                        name(), reader_->line(), role, found->value);
     }
@@ -139,14 +140,14 @@ bool xpsDiscard::write(opcPackage& output) {
         if (!writing_ && !beginWriting(output))
             return false;
         if (!sentinel_.empty() && !sentinelWrite())
-            return cmnFail(3, 9, location, "Failed to write pending resource references; uri: %ls",
-                           name());
+            return cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                           "Failed to write pending resource references; uri: %ls", name());
         if (has(opcPartLoaded))
-            return complete() ||
-                   cmnFail(3, 9, location, "Failed to complete discard write; uri: %ls", name());
+            return complete() || cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                                         "Failed to complete discard write; uri: %ls", name());
         return writing_->xml.flush() ||
-               cmnFail(3, 9, location, "Could not flush writer on incomplete discard; uri: %ls",
-                       name());
+               cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                       "Could not flush writer on incomplete discard; uri: %ls", name());
     });
     if (!good && writing_)
         std::exchange(writing_, nullptr)->stream->abort();
@@ -158,13 +159,15 @@ bool xpsDiscard::beginWriting(opcPackage& output) {
     const cmnRef<cmnStream> stream =
         output.archive.partCreate(name(), !has(opcPartLoaded), has(opcPartCompress));
     if (!stream)
-        return cmnFail(0, 6, location, "Archive part creation failed; uri: %ls", name());
+        return cmnFail(cmnAboutParts, cmnFailed, location, "Archive part creation failed; uri: %ls",
+                       name());
     writing_.reset(new Writing{
         stream, xmlWriter(stream.get(), output.namespaces, output.options().formattedXml),
         output.namespaces.byId(xmlNsDiscardControl)});
     writing_->xml.setDefaultNamespace(writing_->ns);
     return (writing_->xml.declaration() && writing_->xml.beginElement(rootName, writing_->ns)) ||
-           cmnFail(3, 9, location, "Could not start DiscardControl element; uri: %ls", name());
+           cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                   "Could not start DiscardControl element; uri: %ls", name());
 }
 
 bool xpsDiscard::sentinelWrite() {
@@ -174,7 +177,7 @@ bool xpsDiscard::sentinelWrite() {
         attributes.add(targetName, nullptr, target->name());
         if (!writing_->xml.beginElement(entryName, writing_->ns, &attributes) ||
             !writing_->xml.endElement(entryName, writing_->ns))
-            return cmnFail(3, 9, "xpsDiscard::sentinelWrite",
+            return cmnFail(cmnAboutStreams, cmnNotTransferred, "xpsDiscard::sentinelWrite",
                            "Failed to write Discard element to part; uri: %ls", name());
     }
     relationshipsClear();
@@ -188,12 +191,12 @@ bool xpsDiscard::complete() {
     const std::unique_ptr<Writing> writing = std::move(writing_);
     if (!writing)
         return true;
-    const bool ended =
-        writing->xml.endElement(rootName, writing->ns) ||
-        cmnFail(3, 9, location, "Could not write closing root element; uri: %ls", name());
+    const bool ended = writing->xml.endElement(rootName, writing->ns) ||
+                       cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                               "Could not write closing root element; uri: %ls", name());
     if (!writing->xml.close() || !ended)
         writing->stream->abort();
     set(opcPartWritten, writing->stream->close());
-    return has(opcPartWritten) ||
-           cmnFail(3, 9, location, "Failed to finish discard stream; uri: %ls", name());
+    return has(opcPartWritten) || cmnFail(cmnAboutStreams, cmnNotTransferred, location,
+                                          "Failed to finish discard stream; uri: %ls", name());
 }

@@ -29,7 +29,7 @@ struct xpsPartParent::Kind {
     const char* noun;
     const char* childNoun;
     const char* childLabel;
-    uint32_t missingCode;
+    cmnEventCode missingCode;
     const char* badNamespace;
     const char* badReference;
     const char* badType;
@@ -37,7 +37,7 @@ struct xpsPartParent::Kind {
     const char* repeated;
     const char* flushFailed;
     const char* resourceFailed;
-    uint32_t emptyCategory;
+    cmnEventCategory emptyCategory;
     const char* empty;
 };
 
@@ -55,7 +55,7 @@ const xpsPartParent::Kind xpsPartParent::sequence = {
     .noun = "sequence",
     .childNoun = "document",
     .childLabel = "docuri",
-    .missingCode = 2,
+    .missingCode = cmnNotFound,
     .badNamespace = "%ls[%u]: Invalid document sequence namespace; uri: %ls",
     .badReference = "%ls[%u]: Could not resolve the part name to document; uri: %ls",
     .badType = "%ls[%u]: Failed to resolve document part type; uri: %ls",
@@ -63,7 +63,7 @@ const xpsPartParent::Kind xpsPartParent::sequence = {
     .repeated = "%ls[%u]: FixedDocument referenced multiple times; uri: %ls",
     .flushFailed = "Flush of writer failed; uri: %ls",
     .resourceFailed = "Could not write resource for seq to archive; uri: %ls, rscuri: %ls",
-    .emptyCategory = 5,
+    .emptyCategory = cmnAboutContent,
     .empty = "%ls: Document sequence must contain nonzero number of fixed documents",
 };
 
@@ -81,7 +81,7 @@ const xpsPartParent::Kind xpsPartParent::document = {
     .noun = "document",
     .childNoun = "page",
     .childLabel = "pguri",
-    .missingCode = 9,
+    .missingCode = cmnNotTransferred,
     .badNamespace = "%ls[%u]: Invalid fixed document namespace; uri: %ls",
     .badReference = "%ls[%u]: Could not resolve page name from document name; uri: %ls",
     .badType = "%ls[%u]: Failed to resolve source part type; uri: %ls",
@@ -89,7 +89,7 @@ const xpsPartParent::Kind xpsPartParent::document = {
     .repeated = "%ls[%u]: FixedPage referenced multiple times; uri: %ls",
     .flushFailed = "Writer flush failed; uri: %ls",
     .resourceFailed = "Could not write resource for docto archive; uri: %ls, rscuri: %ls",
-    .emptyCategory = 0,
+    .emptyCategory = cmnAboutParts,
     .empty = "%ls: Fixed document must contain nonzero number of fixed pages",
 };
 
@@ -112,7 +112,8 @@ class xpsPartParent::Reading final : public xmlConsumer {
     uint32_t child(std::u16string_view source);
 
     template <class... Args>
-    uint32_t refuse(uint32_t category, uint32_t code, const char* format, const Args&... args) {
+    uint32_t refuse(cmnEventCategory category, cmnEventCode code, const char* format,
+                    const Args&... args) {
         cmnErrorLog::Add(category, code, cmnRecord, kind_.location, format, xml_.name(),
                          xml_.line(), args...);
         return xmlFail;
@@ -127,15 +128,17 @@ class xpsPartParent::Reading final : public xmlConsumer {
 uint32_t xpsPartParent::Reading::beginElement(const xmlName_t& name, xmlDeclarations,
                                               const xmlAttributes& attributes, void*) {
     if (name.nsId() != xmlNsXps)
-        return refuse(5, 1, kind_.badNamespace, name.nsUri());
+        return refuse(cmnAboutContent, cmnInvalid, kind_.badNamespace, name.nsUri());
     if (kind_.refusesSpace && attributes.find(u"space", xmlNsXml))
-        return refuse(5, 1, "%ls[%u]: xml:space attribute not allowed [M2.75]");
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: xml:space attribute not allowed [M2.75]");
     if (name.text != kind_.child)
         return xmlContinue;
     if (const xmlAttribute_t* source = attributes.find(u"Source"))
         return child(source->value);
-    return refuse(2, 1, "%ls[%u]: Could not find Source attribute in %ls element; uri: %ls",
-                  kind_.child, part_.name());
+    return refuse(cmnAboutMarkup, cmnInvalid,
+                  "%ls[%u]: Could not find Source attribute in %ls element; uri: %ls", kind_.child,
+                  part_.name());
 }
 
 uint32_t xpsPartParent::Reading::child(std::u16string_view source) {
@@ -143,15 +146,15 @@ uint32_t xpsPartParent::Reading::child(std::u16string_view source) {
     try {
         name = part_.resolvePartUri(source);
     } catch (const cmnException&) {
-        return refuse(0, 2, kind_.badReference, source);
+        return refuse(cmnAboutParts, cmnNotFound, kind_.badReference, source);
     }
     uint32_t kind;
     if (!part_.package()->contentTypes.find(name, kind))
-        return refuse(0, 1, kind_.badType, name);
+        return refuse(cmnAboutParts, cmnInvalid, kind_.badType, name);
     if (kind != kind_.childKind)
-        return refuse(5, 1, kind_.wrongType, name);
+        return refuse(cmnAboutContent, cmnInvalid, kind_.wrongType, name);
     if (!part_.markChild(name) && !part_.has(xpsReread))
-        return refuse(5, 1, kind_.repeated, name);
+        return refuse(cmnAboutContent, cmnInvalid, kind_.repeated, name);
     return part_.add(part_.makeChild(name.c_str())) ? xmlContinue : xmlFail;
 }
 
@@ -171,11 +174,11 @@ bool xpsPartParent::readPiece() try {
         const cmnRef<cmnStream> stream =
             package()->archive.partOpen(name_, opcOpenRead | opcOpenForward | opcOpenArrived);
         if (!stream)
-            return cmnFail(0, kind_.missingCode, kind_.location,
+            return cmnFail(cmnAboutParts, kind_.missingCode, kind_.location,
                            "Failed to locate %ls part; uri: %ls", kind_.root, name());
         reading_ = std::make_unique<Reading>(*this, stream.get());
     } else if (!reading_->nextPiece()) {
-        return cmnFail(0, kind_.missingCode, kind_.location,
+        return cmnFail(cmnAboutParts, kind_.missingCode, kind_.location,
                        "%ls: Cannot advance to next piece in part stream", name());
     }
     const uint32_t result = reading_->parse();
@@ -185,7 +188,7 @@ bool xpsPartParent::readPiece() try {
     reading_.reset();
     if (has(xpsHasChild))
         return true;
-    return cmnFail(kind_.emptyCategory, 1, kind_.location, kind_.empty, name());
+    return cmnFail(kind_.emptyCategory, cmnInvalid, kind_.location, kind_.empty, name());
 } catch (const std::exception& failure) {
     return cmnCaught(kind_.location, failure);
 }
@@ -198,8 +201,9 @@ bool xpsPartParent::readTicket() {
         return false;
     if (!ticket() || ticket()->load())
         return true;
-    return cmnFail(0, 2, kind_.location, "%ls: Failed to digest print ticket; uri: %ls",
-                   relationshipsUri(), ticket()->name());
+    return cmnFail(cmnAboutParts, cmnNotFound, kind_.location,
+                   "%ls: Failed to digest print ticket; uri: %ls", relationshipsUri(),
+                   ticket()->name());
 }
 
 bool xpsPartParent::digestAll() {
@@ -241,7 +245,7 @@ struct xpsPartParent::Writing {
 // Every format ends with the part's name.
 template <class... Args>
 bool xpsPartParent::writeFailed(const char* format, const Args&... args) const {
-    return cmnFail(0, 9, kind_.location, format, args..., name());
+    return cmnFail(cmnAboutParts, cmnNotTransferred, kind_.location, format, args..., name());
 }
 
 bool xpsPartParent::writeChild(const xpsPartTicketed& child) {
@@ -250,8 +254,9 @@ bool xpsPartParent::writeChild(const xpsPartTicketed& child) {
     if (writing_->xml.beginElement(kind_.child, writing_->ns, &attributes) &&
         writing_->xml.endElement(kind_.child, writing_->ns))
         return true;
-    return cmnFail(0, 9, kind_.location, "Failed to write %ls element; uri: %ls, %s: %ls",
-                   kind_.child, name(), kind_.childLabel, child.name());
+    return cmnFail(cmnAboutParts, cmnNotTransferred, kind_.location,
+                   "Failed to write %ls element; uri: %ls, %s: %ls", kind_.child, name(),
+                   kind_.childLabel, child.name());
 }
 
 bool xpsPartParent::add(cmnRef<xpsPartTicketed> child) {
@@ -283,8 +288,8 @@ bool xpsPartParent::write(opcPackage& output) try {
             return complete() || writeFailed("Failed to complete %s write; uri: %ls", kind_.noun);
         if (writing_->xml.flush())
             return true;
-        cmnFail(0, 6, kind_.location, "Could not flush writer on incomplete %s; uri: %ls",
-                kind_.noun, name());
+        cmnFail(cmnAboutParts, cmnFailed, kind_.location,
+                "Could not flush writer on incomplete %s; uri: %ls", kind_.noun, name());
     }
     set(opcPartOpen, false);
     writing_->stream->abort();
@@ -302,7 +307,7 @@ bool xpsPartParent::writeQueued() {
         return writeFailed("Could not start %ls element; uri: %ls", kind_.root);
     for (const auto& child : children_)
         if (!writeChild(*child))
-            return cmnFail(0, 9, kind_.location,
+            return cmnFail(cmnAboutParts, cmnNotTransferred, kind_.location,
                            "Failed to write %s element to %s; uri: %ls, %s: %ls", kind_.childNoun,
                            kind_.noun, name(), kind_.childLabel, child->name());
     return true;
@@ -375,7 +380,7 @@ bool xpsDocument::pageQuery(cmnRef<xpsPage>& page) {
     page.reset();
     while (children_.empty() && !has(opcPartLoaded))
         if (!digest())
-            return cmnFail(0, 2, "xpsDocument::pageQuery",
+            return cmnFail(cmnAboutParts, cmnNotFound, "xpsDocument::pageQuery",
                            "%ls: Failed to digest next document piece", name());
     if (!children_.empty()) {
         page = cmnRef<xpsPage>::adopt(static_cast<xpsPage*>(children_.front().detach()));
@@ -415,7 +420,7 @@ bool xpsDocumentSeq::documentQuery(cmnRef<xpsDocument>& document, bool last) {
     document.reset();
     while ((last || children_.empty()) && !has(opcPartLoaded))
         if (!digest())
-            return cmnFail(0, 2, "xpsDocumentSeq::documentQuery",
+            return cmnFail(cmnAboutParts, cmnNotFound, "xpsDocumentSeq::documentQuery",
                            "%ls: Failed to digest next sequence piece", name());
     if (!children_.empty()) {
         cmnRef<xpsPartTicketed>& child = last ? children_.back() : children_.front();

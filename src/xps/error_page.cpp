@@ -75,7 +75,7 @@ xpsErrorLog::xpsErrorLog(const cmnErrorLog& log) {
 
 bool xpsErrorLog::attach(xpsPage& page) const {
     if (!page.xamlLoad())
-        return cmnFail(0, 6, location,
+        return cmnFail(cmnAboutParts, cmnFailed, location,
                        "Failed to digest and load page contents for error page template");
     for (xamlIterator at(*page.root()); at.current(); at.next()) {
         auto* const glyphs = dynamic_cast<xamlGlyphs*>(at.current());
@@ -85,7 +85,7 @@ bool xpsErrorLog::attach(xpsPage& page) const {
             return true;
         }
     }
-    cmnErrorLog::Add(0, 6, cmnRecord, location,
+    cmnErrorLog::Add(cmnAboutParts, cmnFailed, cmnRecord, location,
                      "Failed to locate insertion point (%ls) in error page template", sentinelText);
     return true;
 }

@@ -21,7 +21,7 @@ constexpr uint32_t namesToTry = 4096;
 
 template <class... Args>
 bool report(const char* format, const Args&... args) {
-    return cmnFail(0, 6, location, format, args...);
+    return cmnFail(cmnAboutParts, cmnFailed, location, format, args...);
 }
 
 // Creates the file and tells its path. Null after an event.
@@ -124,6 +124,6 @@ bool xpsPackage::processOverlay(xpsDocumentSeq& sequence, const ptDocumentOverla
         const platformImpersonation asUser(configuration->impersonationToken());
         platformFileDelete(path);
     }
-    return !cancelled() &&
-           cmnFail(0, 6, "xpsPackage::processSeq", "Failed to create overlay; dst: %ls", path);
+    return !cancelled() && cmnFail(cmnAboutParts, cmnFailed, "xpsPackage::processSeq",
+                                   "Failed to create overlay; dst: %ls", path);
 }

@@ -38,7 +38,7 @@ constexpr BuiltIn builtIns[] = {
 
 template <class... Args>
 bool report(const char* location, const char* format, const Args&... args) {
-    return cmnFail(0, 6, location, format, args...);
+    return cmnFail(cmnAboutParts, cmnFailed, location, format, args...);
 }
 
 }  // namespace
@@ -54,7 +54,8 @@ xpsPackage::xpsPackage(opcArchive& archive, cfgBase& configuration, opcPartTable
             parts.factory().createStream(wanted.name, data.get(), opcKindProfile, this);
         profiles_[i] = dynamic_cast<xpsProfile*>(part.release());
         if (!profiles_[i])
-            cmnErrorLog::Add(0, 6, cmnRecordAndThrow, "xpsPackage::xpsPackage", wanted.failure);
+            cmnErrorLog::Add(cmnAboutParts, cmnFailed, cmnRecordAndThrow, "xpsPackage::xpsPackage",
+                             wanted.failure);
         profiles_[i]->setBuiltIn(wanted.space, wanted.signature, wanted.channels);
     }
 }
@@ -81,7 +82,8 @@ bool xpsPackage::process(xpsConsumer& consumer) {
     }
     consumer.reset();
     if (log && log->empty())
-        log->addEvent(6, 6, cmnRecord, "xpsPackage::process", "Processing of package failed");
+        log->addEvent(cmnAboutJob, cmnFailed, cmnRecord, "xpsPackage::process",
+                      "Processing of package failed");
     return false;
 }
 

@@ -122,7 +122,7 @@ bool xpsPage::xamlLoad(bool deferred) {
         return true;
     return cmnAttempt("xpsPage::xamlLoad", [&] {
         if (!has(opcPartLoaded))
-            cmnErrorLog::Add(0, 6, cmnRecordAndThrow, "xpsPage::xamlLoad",
+            cmnErrorLog::Add(cmnAboutParts, cmnFailed, cmnRecordAndThrow, "xpsPage::xamlLoad",
                              "Page relationships must be digested before contents can be loaded; "
                              "uri: %ls",
                              name());
@@ -153,7 +153,7 @@ cmnRef<xamlFixedPage> xpsPage::parse(std::u16string_view part, bool headerOnly) 
     const cmnRef<cmnStream> stream =
         package()->archive.partOpen(part, opcOpenRead | opcOpenForward);
     if (!stream)
-        cmnErrorLog::Add(0, 9, cmnRecordAndThrow, "xpsPage::xamlLoad",
+        cmnErrorLog::Add(cmnAboutParts, cmnNotTransferred, cmnRecordAndThrow, "xpsPage::xamlLoad",
                          "Could not open page markup part; uri: %ls", part);
     xmlReader reader(part, stream.get(), package()->namespaces, xmlSkipText | xmlSkipComments);
 
@@ -378,7 +378,9 @@ cmnString xpsPage::makeName(uint32_t number) const {
 
 bool xpsPage::write(opcPackage& output) {
     constexpr const char* location = "xpsPage::write";
-    auto fail = [this](const char* message) { return cmnFail(0, 9, location, message, name()); };
+    auto fail = [this](const char* message) {
+        return cmnFail(cmnAboutParts, cmnNotTransferred, location, message, name());
+    };
     if (!relationshipsWrite(output))
         return fail("Failed to write page relations part; uri: %ls");
     // Resources stand before the markup (0), behind it (1), or elsewhere.
@@ -401,8 +403,8 @@ bool xpsPage::write(opcPackage& output) {
 bool xpsPage::xamlWrite(opcPackage& output) {
     const cmnRef<cmnStream> stream = output.archive.partCreate(name_, false, has(opcPartCompress));
     if (!stream)
-        return cmnFail(0, 9, "xpsPage::xamlWrite", "Could not create pieced page part; uri: %ls",
-                       name());
+        return cmnFail(cmnAboutParts, cmnNotTransferred, "xpsPage::xamlWrite",
+                       "Could not create pieced page part; uri: %ls", name());
     xmlWriter writer(stream.get(), output.namespaces, output.options().formattedXml);
     // Elements find the last use of a part by its references, of which the page has one itself.
     countRelated();

@@ -31,7 +31,7 @@ xpsProfile* choose(xpsPackage& package, const Default& wanted, const ptParameter
     if (uri) {
         profile = profileAt(package, uri);
         if (!profile)
-            cmnFail(0, 6, defaultsLocation,
+            cmnFail(cmnAboutParts, cmnFailed, defaultsLocation,
                     "Unable to locate default %s profile part referenced in ticket; uri: %ls",
                     wanted.name, uri.string());
     } else if (data) {
@@ -43,12 +43,12 @@ xpsProfile* choose(xpsPackage& package, const Default& wanted, const ptParameter
 
     uint32_t channels = 0;
     if (!profile->componentCount(channels)) {
-        cmnFail(8, 6, defaultsLocation,
+        cmnFail(cmnAboutColors, cmnFailed, defaultsLocation,
                 "Failed to retrieve component count from default %s profile; uri: %ls", wanted.name,
                 profile->name());
     } else if (channels != wanted.channels) {
         cmnFail(
-            8, 6, defaultsLocation,
+            cmnAboutColors, cmnFailed, defaultsLocation,
             "Default %s profile does not have requisite number of components; uri: %ls, cnt: %d",
             wanted.name, profile->name(), channels);
     } else {
@@ -58,7 +58,7 @@ xpsProfile* choose(xpsPackage& package, const Default& wanted, const ptParameter
 }
 
 bool refuseDefault(const Default& wanted, const xpsProfile& profile) {
-    return cmnFail(8, 6, defaultsLocation,
+    return cmnFail(cmnAboutColors, cmnFailed, defaultsLocation,
                    "Failed to add default %s profile to color manager; uri: %ls", wanted.name,
                    profile.name());
 }
@@ -92,14 +92,15 @@ bool xpsSetBlendProfile(xpsPackage& package, pntColorMgr& colors, const ptTicket
     if (setting && setting->code() == ptBlendProfile) {
         const ptParameterUse& uri = setting->profileUriGet();
         if (!uri)
-            return cmnFail(8, 6, location, "Failed to retrieve profile URI from blend feature");
+            return cmnFail(cmnAboutColors, cmnFailed, location,
+                           "Failed to retrieve profile URI from blend feature");
         profile = profileAt(package, uri);
         if (!profile)
-            return cmnFail(0, 6, location, "Failed to locate blend profile in package; uri: %ls",
-                           uri.string());
+            return cmnFail(cmnAboutParts, cmnFailed, location,
+                           "Failed to locate blend profile in package; uri: %ls", uri.string());
         uint32_t channels = 0;
         if (!profile->componentCount(channels))
-            return cmnFail(8, 6, location,
+            return cmnFail(cmnAboutColors, cmnFailed, location,
                            "Failed to retrieve component count from blend profile; uri: %ls",
                            profile->name());
         if (channels != 3)
@@ -107,7 +108,8 @@ bool xpsSetBlendProfile(xpsPackage& package, pntColorMgr& colors, const ptTicket
     }
     if (colors.setProfileBlend(profile))
         return true;
-    return cmnFail(8, 6, location, "Failed to update blend format using profile; uri: %ls",
+    return cmnFail(cmnAboutColors, cmnFailed, location,
+                   "Failed to update blend format using profile; uri: %ls",
                    profile ? profile->name() : u"<nul>");
 }
 
@@ -120,17 +122,17 @@ bool xpsSetDeviceProfile(xpsPackage& package, pntColorMgr& colors, const ptTicke
     const ptParameterUse& uri = setting->profileUriGet();
     xpsProfile* profile = uri ? profileAt(package, uri) : nullptr;
     if (!profile)
-        return cmnFail(0, 6, location,
+        return cmnFail(cmnAboutParts, cmnFailed, location,
                        "Unable to locate referenced page device color space profile; uri: %ls",
                        uri ? uri.string() : u"<nul>");
     uint32_t channels = 0;
     if (!profile->componentCount(channels))
-        return cmnFail(8, 6, location,
+        return cmnFail(cmnAboutColors, cmnFailed, location,
                        "Failed to retrieve component count for page device color space profile; "
                        "uri: %ls",
                        profile->name());
     if (colors.setProfileDev(channels ? profile : nullptr, setting->code() == ptMatchToDefault))
         return true;
-    return cmnFail(8, 6, location, "Failed to set page device color space profile; uri: %ls",
-                   profile->name());
+    return cmnFail(cmnAboutColors, cmnFailed, location,
+                   "Failed to set page device color space profile; uri: %ls", profile->name());
 }

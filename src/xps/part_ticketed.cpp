@@ -33,6 +33,7 @@ bool xpsPartTicketed::resourcesWrite(opcPackage& output, const char* location,
                                      const char* message) {
     for (opcPart* part : related_)
         if (part && !part->has(opcPartUnwritable) && !part->write(output))
-            return cmnFail(0, 9, location, message, name(), part->name());
+            return cmnFail(cmnAboutParts, cmnNotTransferred, location, message, name(),
+                           part->name());
     return true;
 }

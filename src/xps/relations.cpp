@@ -13,7 +13,7 @@ struct Level {
     uint32_t scope;  // of its ticket
     bool resources;
     opcRelationshipReader::Messages messages;
-    uint32_t secondTicketCategory;
+    cmnEventCategory secondTicketCategory;
     const char* secondTicket;
     const char* noTicket;
 };
@@ -26,7 +26,7 @@ constexpr Level levels[] = {
       "%ls: Failed to resolve FixedDocumentSequence relationship part type",
       "%ls: FixedDocumentSequence relationship part does not have relationship content type "
       "[M1.30b]."},
-     0,
+     cmnAboutParts,
      "%ls[%u]: Sequence has existing ticket; exist: %ls, new: %ls",
      "%ls[%u]: Cannot reference print ticket; uri: %ls"},
     {opcKindFixedDocument,
@@ -34,7 +34,7 @@ constexpr Level levels[] = {
      false,
      {"xpsDocument::digestRelations", "%ls: Failed to resolve FixedDocument relationship part type",
       "%ls: FixedDocument relationship part does not have relationship content type [M1.30b]."},
-     0,
+     cmnAboutParts,
      "%ls[%u]: Document has existing ticket; exist: %ls, new: %ls",
      "%ls[%u]: Cannot reference print ticket; uri: %ls"},
     {opcKindFixedPage,
@@ -42,7 +42,7 @@ constexpr Level levels[] = {
      true,
      {"xpsPage::digestRelations", "%ls: Failed to resolve FixedPage relationship part type",
       "%ls: FixedPage relationship part does not have relationship content type [M1.30b]."},
-     5,
+     cmnAboutContent,
      "%ls[%u]: Page has existing ticket; exist: %ls, new: %ls",
      "%ls[%u]: Cannot reference the print ticket; uri: %ls"},
 };
@@ -83,7 +83,7 @@ bool Reading::run() {
         if (part_.ticket() && !readsAll)
             return true;
         if (!nextPiece())
-            return cmnFail(2, 9, level_.messages.location,
+            return cmnFail(cmnAboutMarkup, cmnNotTransferred, level_.messages.location,
                            "%ls: Cannot advance to next piece in part stream", name());
     }
 }
@@ -100,17 +100,18 @@ uint32_t Reading::relationship(const opcRelationship& found) {
 
 uint32_t Reading::ticket(const opcRelationship& found) {
     if (const opcPart* present = part_.ticket())
-        return refuse(level_.secondTicketCategory, 3, level_.secondTicket, present->name(),
-                      found.target);
+        return refuse(level_.secondTicketCategory, cmnDuplicate, level_.secondTicket,
+                      present->name(), found.target);
     if (found.kind != opcKindTicket)
-        return refuse(5, 1, "%ls[%u]: Invalid content type for PrintTicket [M2.10b]");
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: Invalid content type for PrintTicket [M2.10b]");
     const cfgBase* configuration = package_.configuration;
     if (configuration && configuration->creationContext().flags & cfgIgnoreTickets)
         return xmlContinue;
     auto* ticket = dynamic_cast<ptTicket*>(
         package_.parts.partGet(found.target.c_str(), opcKindTicket, &package_));
     if (!ticket)
-        return refuse(0, 2, level_.noTicket, found.target);
+        return refuse(cmnAboutParts, cmnNotFound, level_.noTicket, found.target);
     part_.setTicket(&ticket->usedAt(level_.scope));
     return xmlContinue;
 }
@@ -120,9 +121,11 @@ uint32_t Reading::resource(const opcRelationship& found) {
                               ? package_.parts.partGet(found.target.c_str(), found.kind, &package_)
                               : nullptr;
     if (!part)
-        return refuse(0, 2, "%ls[%u]: Could not reference resource; uri: %ls", found.target);
+        return refuse(cmnAboutParts, cmnNotFound, "%ls[%u]: Could not reference resource; uri: %ls",
+                      found.target);
     if (!part_.relate(part))
-        return refuse(0, 6, "%ls[%u]: Failed to add relationship to part; uri: %ls", found.target);
+        return refuse(cmnAboutParts, cmnFailed,
+                      "%ls[%u]: Failed to add relationship to part; uri: %ls", found.target);
     return xmlContinue;
 }
 

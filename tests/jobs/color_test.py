@@ -2,7 +2,7 @@
 import unittest
 
 from harness import INCH, Document, Job, main, rectangle
-from test_colors import EXCHANGED, with_model
+from colors import EXCHANGED, with_model
 
 
 class Models(unittest.TestCase):

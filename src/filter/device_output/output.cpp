@@ -147,7 +147,8 @@ bool rovOut::mapImoError(int32_t result) {
 void rovOut::cancel() {
     if (progress_.cancelled())
         return;
-    cmnErrorLog::Add(3, 8, cmnRecord, "rovOut::mapImoError", "The device has cancelled the job");
+    cmnErrorLog::Add(cmnAboutStreams, cmnCancelled, cmnRecord, "rovOut::mapImoError",
+                     "The device has cancelled the job");
     progress_.cancel();
 }
 

@@ -20,7 +20,8 @@ namespace {
 // An event and an exception.
 template <class... Args>
 void refuse(const char* reason, const Args&... args) {
-    cmnErrorLog::Add(3, 6, cmnRecordAndThrow, "rovOut::querySideOrder", reason, args...);
+    cmnErrorLog::Add(cmnAboutStreams, cmnFailed, cmnRecordAndThrow, "rovOut::querySideOrder",
+                     reason, args...);
 }
 
 using Entries = std::vector<IMO_SIDEENTRY>;

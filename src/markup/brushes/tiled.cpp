@@ -53,14 +53,14 @@ void xamlTiledBrush::ParseTileMode(xamlStParse& walker, std::u16string_view valu
             return;
         }
     }
-    cmnErrorLog::Add(2, 1, cmnRecord, "xamlTiledBrush::ParseTileMode",
+    cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, "xamlTiledBrush::ParseTileMode",
                      "%ls[%u]: Unrecognized tile mode; val: %ls", walker.part.name(), walker.line(),
                      value);
 }
 
 void xamlTiledBrush::ParseViewUnits(xamlStParse& walker, std::u16string_view value) {
     if (value != u"Absolute") {
-        cmnErrorLog::Add(2, 1, cmnRecord, "xamlTiledBrush::ParseViewUnits",
+        cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecord, "xamlTiledBrush::ParseViewUnits",
                          "%ls[%u]: Unrecognized view units; val: %ls", walker.part.name(),
                          walker.line(), value);
     }

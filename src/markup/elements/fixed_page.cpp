@@ -71,7 +71,7 @@ cmnRef<xamlFixedPage> xamlFixedPage::Parse(xamlStParse& walker, const xmlAttribu
     if (seen & kContentBoxSeen) {
         const cmnRect& box = record.contentBox;
         if (!cmnRectHolds(whole, box)) {
-            cmnErrorLog::Add(5, 1, cmnRecordAndThrow, location,
+            cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, location,
                              "%ls[%u]: Invalid content box; box: (%g, %g, %g, %g)",
                              walker.part.name(), walker.line(), box.x0, box.y0, cmnRectWidth(box),
                              cmnRectHeight(box));

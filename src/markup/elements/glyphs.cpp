@@ -70,7 +70,7 @@ constexpr std::u16string_view kStyles[] = {u"None", u"BoldSimulation", u"BoldIta
 
 // As xamlStParse::fail, for events about parts.
 template <class... Args>
-[[noreturn]] void failPart(const xamlStParse& walker, uint32_t category, uint32_t code,
+[[noreturn]] void failPart(const xamlStParse& walker, cmnEventCategory category, cmnEventCode code,
                            const char* location, const char* format, const Args&... args) {
     cmnErrorLog::Add(category, code, cmnRecord, location, format, walker.part.name(), walker.line(),
                      args...);
@@ -262,7 +262,7 @@ void checkKey(xamlStParse& walker, const GlyphsRecord& record, bool asResource, 
 // Counts a run's use of a font. A dictionary gets a relationship to what its resources use.
 void countUse(xamlStParse& walker, opcPart& font) {
     if (font.addUse() < 2 && !walker.part.relate(&font)) {
-        failPart(walker, 0, 5, "xamlGlyphs::xamlGlyphs",
+        failPart(walker, cmnAboutParts, cmnNoMemory, "xamlGlyphs::xamlGlyphs",
                  "%ls[%u]: Failed to add font relationship to dictionary; uri: %ls", font.name());
     }
 }
@@ -305,7 +305,7 @@ cmnRef<xamlGlyphs> xamlGlyphs::Parse(xamlStParse& walker, const xmlAttributes& a
     takeText(walker, record);
     checkKey(walker, record, asResource, seen & kNameSeen);
     if (walker.pageMode && record.run.font->uses() == 0) {
-        failPart(walker, 0, 2, "xamlGlyphs::xamlGlyphs",
+        failPart(walker, cmnAboutParts, cmnNotFound, "xamlGlyphs::xamlGlyphs",
                  "%ls[%u]: Referenced font does not have relation to page; uri: %ls",
                  record.run.font->name());
     }
@@ -369,17 +369,17 @@ void xamlGlyphs::ParseFontUri(xamlStParse& walker, std::u16string_view value, xa
     try {
         name = walker.part.resolvePartUri(uri);
     } catch (const cmnException&) {
-        failPart(walker, 0, 2, location, "%ls[%u]: Failed to resolve font part name; uri: %ls",
-                 uri);
+        failPart(walker, cmnAboutParts, cmnNotFound, location,
+                 "%ls[%u]: Failed to resolve font part name; uri: %ls", uri);
     }
     opcPartManaged* const part = walker.part.package()->parts.find(name);
     if (!part) {
-        failPart(walker, 0, 2, location, "%ls[%u]: Failed to find referenced font part; uri: %ls",
-                 name.view());
+        failPart(walker, cmnAboutParts, cmnNotFound, location,
+                 "%ls[%u]: Failed to find referenced font part; uri: %ls", name.view());
     }
     auto* const font = dynamic_cast<xpsFont*>(part);
     if (!font) {
-        failPart(walker, 5, 1, location,
+        failPart(walker, cmnAboutContent, cmnInvalid, location,
                  "%ls[%u]: Referenced part is not a font; uri: %ls, type: %u", part->name(),
                  part->kind());
     }

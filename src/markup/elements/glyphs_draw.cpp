@@ -78,7 +78,8 @@ class Layout {
         const pntFontFace& face = strike_.face;
         if (entry.has(xamlGlyphIndex::Glyph)) {
             if (entry.glyph >= face.glyphCount()) {
-                cmnErrorLog::Add(5, 1, cmnRecordAndThrow, "xamlGlyphs::glyphsFlatten",
+                cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow,
+                                 "xamlGlyphs::glyphsFlatten",
                                  "[M5.4]: Glyph index 0x%04X is out of range for font %ls",
                                  uint32_t{entry.glyph}, run_.font->name());
             }

@@ -16,15 +16,16 @@ class dsOrigin::Reading final : public opcRelationshipReader {
         if (!cmnEqualNoCase(found.type, opcRelSignature))
             return ignore(found);
         if (found.kind != opcKindSignature)
-            return refuse(5, 1, "%ls[%u]: Invalid content type for DigitalSignature");
+            return refuse(cmnAboutContent, cmnInvalid,
+                          "%ls[%u]: Invalid content type for DigitalSignature");
         auto* signature = dynamic_cast<dsSignature*>(
             package_.parts.partGet(found.target.c_str(), found.kind, &package_));
         if (!signature)
-            return refuse(0, 2, "%ls[%u]: Could not reference DigitalSignature; uri: %ls",
-                          found.target);
+            return refuse(cmnAboutParts, cmnNotFound,
+                          "%ls[%u]: Could not reference DigitalSignature; uri: %ls", found.target);
         if (!origin_.relate(signature))
-            return refuse(0, 6, "%ls[%u]: Failed to add relationship to part; uri: %ls",
-                          found.target);
+            return refuse(cmnAboutParts, cmnFailed,
+                          "%ls[%u]: Failed to add relationship to part; uri: %ls", found.target);
         return xmlContinue;
     }
 

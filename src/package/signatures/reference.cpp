@@ -15,8 +15,8 @@ constexpr char location[] = "dsSignature::ParseSignature::validateReference";
 std::u16string_view partOf(const opcPart& signature, std::u16string_view uri, uint32_t& kind) {
     const auto require = [&](bool good, const char* format, const auto&... args) {
         if (!good)
-            cmnErrorLog::Add(5, 1, cmnRecordAndThrow, location, format, signature.name(),
-                             xmlExcerpt(args)...);
+            cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, location, format,
+                             signature.name(), xmlExcerpt(args)...);
     };
     constexpr std::u16string_view query = u"?ContentType=";
     const size_t mark = uri.find(u'?');
@@ -41,7 +41,7 @@ cmnRef<cmnStream> openPart(const opcPart& signature, std::u16string_view part, u
             signature.package()->archive.partOpen(part, opcOpenRead | opcOpenForward))
         return stream;
     if (kind != opcKindRelationships)
-        cmnErrorLog::Add(0, 2, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutParts, cmnNotFound, cmnRecordAndThrow, location,
                          "%ls: Referenced part not found in package; uri: %ls", signature.name(),
                          xmlExcerpt(part));
     return cmnMake<cmnStreamMem>(std::string_view(reinterpret_cast<const char*>(none.data()),
@@ -101,7 +101,7 @@ dsResult dsReferenceValidator::validateReference(const opcPart& signature,
         return dsNotValidated;
     if (std::ranges::equal(*digest, reference.digest))
         return dsValid;
-    cmnErrorLog::Add(14, 1, cmnRecord, location,
+    cmnErrorLog::Add(cmnAboutSignatures, cmnInvalid, cmnRecord, location,
                      "%ls: Digest mismatch on referenced part; uri: %ls", signature.name(),
                      xmlExcerpt(part));
     return dsInvalid;
@@ -141,8 +141,8 @@ bool dsReferenceValidator::hasDistinctNames(opcArchive& archive) const {
     const auto check = [&](std::string_view part) {
         const auto spelling = spellings.find(meaningOf(part));
         if (spelling != spellings.end() && spelling->second != lower(part))
-            distinct =
-                cmnFail(5, 3, location, "Part takes the name of a signed one; uri: /%s", part);
+            distinct = cmnFail(cmnAboutContent, cmnDuplicate, location,
+                               "Part takes the name of a signed one; uri: /%s", part);
     };
     if (!parts_.empty())
         archive.eachPart(check);

@@ -26,12 +26,12 @@ class dsSignature::ParseRelations final : public opcRelationshipReader {
         if (!cmnEqualNoCase(found.type, opcRelCertificate))
             return xmlContinue;
         if (found.kind != opcKindCertificate)
-            return refuse(5, 1,
+            return refuse(cmnAboutContent, cmnInvalid,
                           "%ls[%u]: Invalid content type for a digital signature certificate");
         opcPart* certificate = package_.parts.partGet(found.target.c_str(), found.kind, &package_);
         if (!certificate)
-            cmnFail(0, 2, where, "Cannot reference Digital Signature Certifcate; uri: %ls",
-                    found.target);
+            cmnFail(cmnAboutParts, cmnNotFound, where,
+                    "Cannot reference Digital Signature Certifcate; uri: %ls", found.target);
         return certificate && signature_.relate(certificate) ? xmlContinue : xmlFail;
     }
 
@@ -50,7 +50,7 @@ bool dsSignature::digestRelations() {
 uint32_t dsSignature::read(ParseBase& consumer) {
     const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
     if (!stream)
-        cmnErrorLog::Add(0, 9, cmnRecordAndThrow, location,
+        cmnErrorLog::Add(cmnAboutParts, cmnNotTransferred, cmnRecordAndThrow, location,
                          "Could not open signature part; uri: %ls", name());
     return xmlReader(name(), stream.get(), package()->namespaces, xmlExact).parse(consumer);
 }
@@ -76,7 +76,8 @@ dsResult dsSignature::validate(dsReferenceValidator& references) {
     }
     // A report of invalid signatures must not pass this one over.
     if (result_ != dsValid && log && log->count() == events)
-        log->addEvent(14, 1, cmnRecord, location, "%ls: Signature could not be validated", name());
+        log->addEvent(cmnAboutSignatures, cmnInvalid, cmnRecord, location,
+                      "%ls: Signature could not be validated", name());
     set(opcPartLoaded);
     return result_;
 }

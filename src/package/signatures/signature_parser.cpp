@@ -22,7 +22,7 @@
 struct dsSignature::ParseBase::Requirement {
     Element of;
     Element child;
-    uint32_t category;
+    cmnEventCategory category;
     const char* missing;
 };
 
@@ -107,7 +107,8 @@ Element dsSignature::ParseBase::classify(const xmlName_t& name) const {
 }
 
 void dsSignature::ParseBase::enter(Element element, const xmlName_t& name, bool repeats) {
-    require(element == Skipped || repeats || !seen_[element], 2, messages_.multiple, name.text);
+    require(element == Skipped || repeats || !seen_[element], cmnAboutMarkup, messages_.multiple,
+            name.text);
     seen_.set(element);
     open_.push_back(element);
 }
@@ -119,7 +120,7 @@ Element dsSignature::ParseBase::leave() {
 }
 
 void dsSignature::ParseBase::unexpected(const xmlName_t& name) const {
-    raise(messages_.beginLocation, 2, messages_.unexpected, xmlExcerpt(name.text));
+    raise(messages_.beginLocation, cmnAboutMarkup, messages_.unexpected, xmlExcerpt(name.text));
     __builtin_unreachable();
 }
 
@@ -129,13 +130,14 @@ void dsSignature::ParseBase::allowOnly(std::initializer_list<std::u16string_view
     const auto present = std::ranges::count_if(allowed, [&](std::u16string_view attribute) {
         return attributes.find(attribute) != nullptr;
     });
-    require(present == attributes.count(), 2,
+    require(present == attributes.count(), cmnAboutMarkup,
             "%ls[%u]: Unexpected attributes encountered for element %ls", name.text);
 }
 
 std::u16string_view dsSignature::ParseBase::valueOf(std::u16string_view attribute,
                                                     const xmlAttributes& attributes,
-                                                    uint32_t category, const char* missing) const {
+                                                    cmnEventCategory category,
+                                                    const char* missing) const {
     const xmlAttribute_t* found = attributes.find(attribute);
     require(found, category, missing);
     return found->value;
@@ -168,7 +170,7 @@ Element dsSignature::ParseSignedInfo::recognize(const xmlName_t& name,
                                                 const xmlAttributes& attributes) const {
     const Element element = classify(name);
     if (current() == Outside) {
-        require(element == Signature, 2, "%ls[%u]: Unrecognized root element; nm: %ls",
+        require(element == Signature, cmnAboutMarkup, "%ls[%u]: Unrecognized root element; nm: %ls",
                 xmlExcerpt(name.text));
         return element;
     }
@@ -184,9 +186,10 @@ Element dsSignature::ParseSignedInfo::recognize(const xmlName_t& name,
 void dsSignature::ParseSignedInfo::readAttributes(Element element, const xmlName_t& name,
                                                   const xmlAttributes& attributes) {
     const auto formOf = [&](const char* missing, const char* unknown) {
-        const std::u16string_view algorithm = valueOf(u"Algorithm", attributes, 5, missing);
+        const std::u16string_view algorithm =
+            valueOf(u"Algorithm", attributes, cmnAboutContent, missing);
         const std::optional<dsCanonicalForm> form = dsCanonicalForm::of(algorithm);
-        require(form.has_value(), 5, unknown, xmlExcerpt(algorithm));
+        require(form.has_value(), cmnAboutContent, unknown, xmlExcerpt(algorithm));
         return *form;
     };
     if (element == SignedInfo) {
@@ -208,12 +211,14 @@ void dsSignature::ParseSignedInfo::readAttributes(Element element, const xmlName
 
 uint32_t dsSignature::ParseSignedInfo::endElement(const xmlName_t&, void*) {
     static constexpr Requirement requirements[] = {
-        {SignedInfo, CanonicalizationMethod, 2,
+        {SignedInfo, CanonicalizationMethod, cmnAboutMarkup,
          "%ls[%u]: CanonicalizationMethod missing from SignedInfo element"},
-        {SignedInfo, SignatureMethod, 2,
+        {SignedInfo, SignatureMethod, cmnAboutMarkup,
          "%ls[%u]: SignatureMethod missing from SignedInfo element"},
-        {SignedInfo, Reference, 2, "%ls[%u]: Object reference missing from SignedInfo element"},
-        {Signature, SignedInfo, 5, "%ls[%u]: SignedInfo missing from Signature element"},
+        {SignedInfo, Reference, cmnAboutMarkup,
+         "%ls[%u]: Object reference missing from SignedInfo element"},
+        {Signature, SignedInfo, cmnAboutContent,
+         "%ls[%u]: SignedInfo missing from Signature element"},
     };
     const Element closed = leave();
     requireChildren(closed, requirements);
@@ -275,7 +280,7 @@ void dsSignature::ParseSignature::readAttributes(Element element, const xmlName_
                                                  const xmlAttributes& attributes) {
     switch (element) {
         case Signature:
-            require(attributes.count() == (attributes.find(u"Id") ? 1 : 0), 2,
+            require(attributes.count() == (attributes.find(u"Id") ? 1 : 0), cmnAboutMarkup,
                     "%ls[%u]: Unexpected attributes for Signature element");
             for (const xmlBinding& binding : reader_->spelling().bindings)
                 rootBindings_.emplace_back(binding.prefix, binding.ns);
@@ -285,11 +290,11 @@ void dsSignature::ParseSignature::readAttributes(Element element, const xmlName_
             return readMethod(element, name, attributes);
         case Reference:
             reference_.uri =
-                cmnString(valueOf(u"URI", attributes, 5,
+                cmnString(valueOf(u"URI", attributes, cmnAboutContent,
                                   "%ls[%u]: Reference element is missing required URI attribute"));
             isObjectReference_ = refersToObject(attributes);
             if (!inObject())
-                return require(reference_.uri.view().starts_with(u'#'), 5,
+                return require(reference_.uri.view().starts_with(u'#'), cmnAboutContent,
                                "%ls[%u]: Part is referred to outside of the Manifest; uri: %ls",
                                xmlExcerpt(reference_.uri));
             return allowOnly({u"URI", u"Type", u"Id"}, name, attributes);
@@ -300,7 +305,7 @@ void dsSignature::ParseSignature::readAttributes(Element element, const xmlName_
             return readSelection(element, name, attributes);
         case SignatureProperty:
             valueOf(
-                u"Target", attributes, 5,
+                u"Target", attributes, cmnAboutContent,
                 "%ls[%u]: SignatureProperty (idSignatureTime) missing required Target attribute");
             return allowOnly({u"Id", u"Target"}, name, attributes);
         case SignedInfo:
@@ -321,17 +326,17 @@ void dsSignature::ParseSignature::readAttributes(Element element, const xmlName_
 void dsSignature::ParseSignature::readMethod(Element element, const xmlName_t& name,
                                              const xmlAttributes& attributes) {
     const std::u16string_view algorithm =
-        valueOf(u"Algorithm", attributes, 2,
+        valueOf(u"Algorithm", attributes, cmnAboutMarkup,
                 element == DigestMethod
                     ? "%ls[%u]: DigestMethod element missing required Algorithm attribute"
                     : "%ls[%u]: SignatureMethod element missing required Algorithm attribute");
     allowOnly({u"Algorithm"}, name, attributes);
     if (element == DigestMethod)
-        return require(algorithm == DS_NAMESPACE "sha1", 5,
+        return require(algorithm == DS_NAMESPACE "sha1", cmnAboutContent,
                        "%ls[%u]: Unsupported DigestMethod algorithm; uri: %ls",
                        xmlExcerpt(algorithm));
     const bool isDsa = algorithm == DS_NAMESPACE "dsa-sha1";
-    require(isDsa || algorithm == DS_NAMESPACE "rsa-sha1", 2,
+    require(isDsa || algorithm == DS_NAMESPACE "rsa-sha1", cmnAboutMarkup,
             "%ls[%u]: Unrecognized SignatureMethod algorithm; uri: %ls", xmlExcerpt(algorithm));
     method_ = isDsa ? dsSignatureMethod::DsaSha1 : dsSignatureMethod::RsaSha1;
 }
@@ -340,20 +345,20 @@ void dsSignature::ParseSignature::readMethod(Element element, const xmlName_t& n
 // part's values use prefixes, too, whose declarations the exclusive form leaves out.
 void dsSignature::ParseSignature::readTransform(const xmlAttributes& attributes) {
     const std::u16string_view algorithm =
-        valueOf(u"Algorithm", attributes, 2,
+        valueOf(u"Algorithm", attributes, cmnAboutMarkup,
                 "%ls[%u]: Transform element missing required Algorithm attribute");
     if (attributes.count() > 1)
         return;
     if (algorithm == relationshipTransform) {
-        require(!reference_.form, 5,
+        require(!reference_.form, cmnAboutContent,
                 "%ls[%u]: Relationship transform cannot follow a canonicalization transform");
         if (!reference_.selection)
             reference_.selection.emplace();
         return;
     }
     std::optional<dsCanonicalForm> form = dsCanonicalForm::of(algorithm);
-    require(form.has_value(), 5, "%ls[%u]: Unrecognized transformation algorithm; uri: %ls",
-            xmlExcerpt(algorithm));
+    require(form.has_value(), cmnAboutContent,
+            "%ls[%u]: Unrecognized transformation algorithm; uri: %ls", xmlExcerpt(algorithm));
     form->exclusive = false;
     formsDiffer_ |= reference_.form && reference_.form->withComments != form->withComments;
     reference_.form = form;
@@ -366,7 +371,7 @@ void dsSignature::ParseSignature::readSelection(Element element, const xmlName_t
                                     : attributes.find(u"SourceId") ? u"SourceId"
                                                                    : u"Target";
     const std::u16string_view value =
-        valueOf(key, attributes, 2,
+        valueOf(key, attributes, cmnAboutMarkup,
                 byType ? "RelationshipsGroupReference element missing required SourceType attribute"
                        : "RelationshipReference element missing required Target attribute");
     allowOnly({key}, name, attributes);
@@ -413,20 +418,25 @@ uint32_t dsSignature::ParseSignature::instruction(std::u16string_view target,
 
 uint32_t dsSignature::ParseSignature::endElement(const xmlName_t& name, void*) {
     static constexpr Requirement requirements[] = {
-        {Reference, DigestMethod, 2, "%ls[%u]: DigestMethod missing from Reference element"},
-        {Reference, DigestValue, 2, "%ls[%u]: DigestValue missing from Reference element"},
-        {Object, Manifest, 2, "%ls[%u]: Manifest missing from package Object element"},
-        {Object, SignatureProperties, 2,
+        {Reference, DigestMethod, cmnAboutMarkup,
+         "%ls[%u]: DigestMethod missing from Reference element"},
+        {Reference, DigestValue, cmnAboutMarkup,
+         "%ls[%u]: DigestValue missing from Reference element"},
+        {Object, Manifest, cmnAboutMarkup, "%ls[%u]: Manifest missing from package Object element"},
+        {Object, SignatureProperties, cmnAboutMarkup,
          "%ls[%u]: SignatureProperties missing from package Object element"},
-        {SignatureProperties, SignatureProperty, 5,
+        {SignatureProperties, SignatureProperty, cmnAboutContent,
          "%ls[%u]: SignatureProperty (idSignatureTime) missing from SignatureProperties [M6.14]"},
-        {SignatureProperty, SignatureTime, 5,
+        {SignatureProperty, SignatureTime, cmnAboutContent,
          "%ls[%u]: SignatureTime missing from SignatureProperty element"},
-        {SignatureTime, Format, 5, "%ls[%u]: TimeFormat missing from SignatureTime element"},
-        {SignatureTime, Value, 5, "%ls[%u]: TimeValue missing from SignatureTime element"},
-        {Signature, Object, 5,
+        {SignatureTime, Format, cmnAboutContent,
+         "%ls[%u]: TimeFormat missing from SignatureTime element"},
+        {SignatureTime, Value, cmnAboutContent,
+         "%ls[%u]: TimeValue missing from SignatureTime element"},
+        {Signature, Object, cmnAboutContent,
          "%ls[%u]: Package-specific Object (idPackageObject) missing from Signature element"},
-        {Signature, SignatureValue, 5, "%ls[%u]: SignatureValue missing from Signature element"},
+        {Signature, SignatureValue, cmnAboutContent,
+         "%ls[%u]: SignatureValue missing from Signature element"},
     };
     if (digesting_ && digesting_->canonical.endElement(name, nullptr) == xmlFail)
         return xmlFail;
@@ -470,11 +480,11 @@ bool dsSignature::ParseSignature::complete(Element closed) {
 
 void dsSignature::ParseSignature::checkTransforms() const {
     if (formsDiffer_)
-        raise(messages.endLocation, 5,
+        raise(messages.endLocation, cmnAboutContent,
               "%ls[%u]: Transform should not contain both C14n and C14n-Comments canonicalization "
               "methods");
     if (reference_.selection && !reference_.form)
-        raise(messages.endLocation, 5,
+        raise(messages.endLocation, cmnAboutContent,
               "%ls[%u]: Relationship transform MUST be followed by a canonicalization transform "
               "[M6.13]");
 }
@@ -521,7 +531,7 @@ dsResult dsSignature::ParseSignature::validateValue() {
         if (found == dsInvalid)
             result = found;
     }
-    cmnErrorLog::Add(14, 1, cmnRecord, messages.endLocation,
+    cmnErrorLog::Add(cmnAboutSignatures, cmnInvalid, cmnRecord, messages.endLocation,
                      result == dsInvalid ? "%ls: Signature value does not verify"
                                          : "%ls: Signature has no usable certificate",
                      signature_.name());
@@ -531,7 +541,8 @@ dsResult dsSignature::ParseSignature::validateValue() {
 dsResult dsSignature::ParseSignature::validateObject() {
     if (std::ranges::equal(object_.sha1.digest(), objectDigest_))
         return dsValid;
-    cmnErrorLog::Add(14, 1, cmnRecord, "dsSignature::ParseSignature::validateObject",
+    cmnErrorLog::Add(cmnAboutSignatures, cmnInvalid, cmnRecord,
+                     "dsSignature::ParseSignature::validateObject",
                      "%ls: Package object digest mismatch", signature_.name());
     return dsInvalid;
 }

@@ -76,9 +76,10 @@ class dsSignature::ParseBase : public xmlConsumer {
     void allowOnly(std::initializer_list<std::u16string_view> allowed, const xmlName_t& name,
                    const xmlAttributes& attributes) const;
     std::u16string_view valueOf(std::u16string_view attribute, const xmlAttributes& attributes,
-                                uint32_t category, const char* missing) const;
+                                cmnEventCategory category, const char* missing) const;
     template <class... Args>
-    void require(bool good, uint32_t category, const char* format, const Args&... args) const {
+    void require(bool good, cmnEventCategory category, const char* format,
+                 const Args&... args) const {
         if (!good)
             raise(messages_.beginLocation, category, format, args...);
     }
@@ -86,9 +87,9 @@ class dsSignature::ParseBase : public xmlConsumer {
     struct Requirement;
     void requireChildren(Element closed, std::span<const Requirement> requirements) const;
     template <class... Args>
-    void raise(const char* location, uint32_t category, const char* format,
+    void raise(const char* location, cmnEventCategory category, const char* format,
                const Args&... args) const {
-        cmnErrorLog::Add(category, 1, cmnRecordAndThrow, location, format, reader_->name(),
+        cmnErrorLog::Add(category, cmnInvalid, cmnRecordAndThrow, location, format, reader_->name(),
                          reader_->line(), args...);
     }
 

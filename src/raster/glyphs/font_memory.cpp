@@ -121,15 +121,15 @@ void pntFont::enumFaces() {
     uint8_t bytes[12] = {};
     const uint64_t fontSize = getSize();
     if (fontSize >= sizeof bytes && !readHead(sizeof bytes, bytes))
-        cmnErrorLog::Add(9, 6, cmnRecordAndThrow, location, "Could not check font header; uri: %ls",
-                         name());
+        cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, location,
+                         "Could not check font header; uri: %ls", name());
     faceCount_ = 1;
     if (std::memcmp(bytes, "ttcf", 4) != 0)
         return;
     const uint32_t count = otfTable(bytes, sizeof bytes).u32(8);
     if (count == 0 || count > facesMax || count > (fontSize - 12) / 4)
-        cmnErrorLog::Add(9, 6, cmnRecordAndThrow, location, "%ls: [M2.39]: Bad font; %u faces",
-                         name(), count);
+        cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, location,
+                         "%ls: [M2.39]: Bad font; %u faces", name(), count);
     faceCount_ = count;
 }
 
@@ -146,7 +146,7 @@ void pntFont::loadNotify() {
     cmnMeter::charge(cmnCost::fontBytes, fontSize);
     const cmnRef<cmnStream> stream = openStream(opcOpenRead | opcOpenForward);
     if (!stream || !stream->readAll(data(), fontSize))
-        cmnErrorLog::Add(9, 6, cmnRecordAndThrow, "pntFont::loadNotify",
+        cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, "pntFont::loadNotify",
                          "Could not load font; uri: %ls", name());
     std::memset(data() + fontSize, 0, size() - fontSize);
 }
@@ -166,7 +166,7 @@ pntFontFaceUse pntFont::refFace(uint32_t index) {
             if (face->index == index)
                 return {face.get(), {wasLocked}};
         if (index >= faceCount_)
-            cmnErrorLog::Add(5, 6, cmnRecordAndThrow, "pntFont::refFace",
+            cmnErrorLog::Add(cmnAboutContent, cmnFailed, cmnRecordAndThrow, "pntFont::refFace",
                              "[M2.38]: face reference %ls#%d invalid; %d faces", name(), index,
                              faceCount_);
         faces_.push_back(std::make_unique<pntFontFace>(*this, index));
@@ -183,7 +183,7 @@ const cmnString& pntFont::getLogfontName(uint32_t index) {
         rewriteNameTables();
         uint32_t count = 0;
         if (const platformError error = AddFontMemResourceEx(data(), size(), installed_, count))
-            cmnErrorLog::Add(9, 6, cmnRecord, "pntFont::getLogfontName",
+            cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecord, "pntFont::getLogfontName",
                              "AddFontMemResourceEx failed; err: %d", error);
     }
     return names_.at(index);

@@ -23,7 +23,7 @@ constexpr char activating[] = "pntFontRipFzen::activate";
 
 void check(uint16_t error, const char* location, const char* format) {
     if (error)
-        cmnErrorLog::Add(9, 6, cmnRecordAndThrow, location, format, error);
+        cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, location, format, error);
 }
 
 // Number as a fixed-point one with `bits` fraction bits.
@@ -182,7 +182,7 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
         // is short of memory the page would lose what is good.
         const bool isShort = context_.memory.refused;
         if (std::exchange(reported_, error) != error || isShort)
-            cmnErrorLog::Add(10, 6, isShort ? cmnRecordAndThrow : cmnRecord,
+            cmnErrorLog::Add(cmnAboutGlyphs, cmnFailed, isShort ? cmnRecordAndThrow : cmnRecord,
                              "pntFontRipFzen::getGlyph", "returning NULL glyph due to %d", error);
         return nullptr;
     }

@@ -11,7 +11,7 @@ namespace {
 constexpr float systemEmbolden = 0.02f;  // what the system makes bold fonts wider
 
 bool failed(const char* location, const char* format, platformError error) {
-    cmnErrorLog::Add(10, 6, cmnRecord, location, format, error);
+    cmnErrorLog::Add(cmnAboutGlyphs, cmnFailed, cmnRecord, location, format, error);
     return false;
 }
 
@@ -36,7 +36,7 @@ void pntFontRipGdi::activate(const pntFontStrike& strike) {
     std::copy_n(name.data(), std::min<size_t>(name.size(), 31), description.lfFaceName);
     platformFont* font = nullptr;
     if (const platformError error = CreateFontIndirectW(description, font))
-        cmnErrorLog::Add(9, 6, cmnRecordAndThrow, "pntFontRipGdi::activate",
+        cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, "pntFontRipGdi::activate",
                          "CreateFontIndirect failed; err: %d", error);
     font_.reset(font);
     const cmnMatrix& m = strike.matrix();

@@ -99,5 +99,6 @@ void pntAddGlyphBits(pntBitmap& mask, const cmnRectInt& rect, const cmnRectInt& 
 }
 
 void pntOutlineMemoryEvent(const char* location) {
-    cmnErrorLog::Add(10, 5, cmnRecord, location, "Out of memory growing point buffer");
+    cmnErrorLog::Add(cmnAboutGlyphs, cmnNoMemory, cmnRecord, location,
+                     "Out of memory growing point buffer");
 }

@@ -111,7 +111,7 @@ constexpr char location[] = "xpsPackage::processDoc";
 
 template <class... Args>
 bool report(const char* format, const Args&... args) {
-    cmnErrorLog::Add(0, 6, cmnRecord, location, format, args...);
+    cmnErrorLog::Add(cmnAboutParts, cmnFailed, cmnRecord, location, format, args...);
     return false;
 }
 

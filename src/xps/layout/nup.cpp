@@ -133,7 +133,7 @@ xpsLayoutNUp::Sheet xpsLayoutNUp::layoutSheet(const xpsPage& first) {
     sheet.cellSize = {share(area.x1 - border - sheet.origin.x, sheet.columns),
                       share(area.y1 - border - sheet.origin.y, sheet.rows)};
     if (!(sheet.cellSize.x > 0 && sheet.cellSize.y > 0))
-        cmnErrorLog::Add(1, 6, cmnRecordAndThrow, "xpsLayoutNUp::layoutSheet",
+        cmnErrorLog::Add(cmnAboutLayout, cmnFailed, cmnRecordAndThrow, "xpsLayoutNUp::layoutSheet",
                          "Margins, gutter and borders leave no room for the pages; uri: %ls",
                          first.name());
 
