@@ -3,10 +3,16 @@
 #include "bitmap/consumer.h"
 #include "foundation/attempt.h"
 #include "foundation/file_streams.h"
+#include "ticket/settings/binding.h"
+#include "ticket/settings/covers.h"
+#include "ticket/settings/interleaves.h"
 #include "ticket/settings/job.h"
+#include "ticket/settings/nup.h"
+#include "ticket/settings/page_ranges.h"
 #include "ticket/settings/sheet.h"
 #include "ticket/ticket.h"
 #include "xps/copies.h"
+#include "xps/discard.h"
 #include "xps/document.h"
 #include "xps/layout/chain.h"
 #include "xps/marks/maker.h"
@@ -200,6 +206,120 @@ bool xpsPackage::runDocuments(xpsConsumer& consumer, xpsDocumentSeq& sequence, p
             return true;
         if (!processDoc(consumer, *document, ticket, debugTicket, copies, isLast))
             return false;
+    }
+    return true;
+}
+
+// ------------------------------------------------------------------------------ one document
+
+namespace {
+
+using Document = xpsLayoutDocument;
+
+constexpr char kDocument[] = "xpsPackage::processDoc";
+
+void readTicket(Document& layout) {
+    const ptTicket* ticket = layout.ticket.get();
+    if (!ticket)
+        return;
+    const cfgBase& configuration = layout.configuration;
+    layout.duplex = ticket->duplexGet();
+    layout.reverse = configuration.pageOrderEnabled() && xpsSelected<ptJobPageOrder>(ticket);
+    if (const ptBinding* binding = ptBinding::of(*ticket)) {
+        layout.bindingShift = configuration.bindingShiftEnabled() && binding->isEdgeBinding();
+        if (configuration.bookletEnabled() && binding->id == ptIdDocumentBinding &&
+            binding->isBooklet())
+            layout.booklet = binding;
+    }
+    if (configuration.kelCoversEnabled()) {
+        layout.frontCover = xpsSelected<ptKelDocumentCoverFront>(ticket);
+        layout.backCover = xpsSelected<ptKelDocumentCoverBack>(ticket);
+    }
+    if (configuration.interleavesEnabled())
+        layout.interleaves = xpsSelected<ptDocumentInterleaves>(ticket);
+    const ptNUp* nUp = configuration.nUpEnabled() ? ptNUp::of(*ticket) : nullptr;
+    layout.nUp = nUp && nUp->pagesPerSheet() > 1 ? nUp : nullptr;
+    // A user's usual choice of pages is not meant for the page of errors.
+    if (configuration.pageRangesEnabled() && !layout.package.errors)
+        layout.ranges = ticket->get<ptDocumentPageRanges>();
+}
+
+// Shares the copies out and makes the ticket for the device. False after an event.
+bool shareCopies(Document& layout, const xpsDocument& document, const xpsCopies& fromJob) {
+    ptTicket* const ticket = layout.ticket.get();
+    const ptOwnCopies own = xpsOwnCopies(ticket, layout.configuration, layout.consumer);
+    layout.copies = xpsCopiesOfDocument(ticket, own, fromJob);
+    if (!ticket)
+        return true;
+    layout.deviceTicket = ticket->filter(layout.configuration, own);
+    if (!layout.deviceTicket)
+        return report(kDocument, "Failed to create a filtered ticket for doc; uri: %ls",
+                      document.name());
+    const uint32_t told = layout.copies.told;
+    if (!layout.configuration.printTicketFilterEnabled() ||
+        layout.deviceTicket->documentCopiesGet() == told)
+        return true;
+    layout.deviceTicket = xpsTicketCache::copyOf(layout.deviceTicket.get(), layout.package);
+    return layout.deviceTicket->documentCopiesSet(told) ||
+           report(kDocument, "Unable to set document copies in filtered ticket");
+}
+
+// Lets go of what the package says that this page and all behind it don't need.
+bool obeyDiscards(const Document& layout, const xpsPage& page) {
+    auto* const discards = dynamic_cast<xpsDiscard*>(layout.package.root.discardControl());
+    return !discards || layout.booklet || layout.reverse || discards->pageTest(page);
+}
+
+// Sends the pages through the layout, once. `isLast`: no copy will need them again.
+bool runPass(Document& layout, xpsDocument& document, bool isLast) {
+    if (layout.ranges && layout.ranges->stage() == ptApplicationPage) {
+        if (!document.digestAll())
+            return report(kDocument, "%ls: Failed to get total page count in document",
+                          document.name());
+        document.pageRangesApply(*layout.ranges);
+    }
+    xpsLayoutChain chain(layout);
+    while (!layout.consumer.isRedrive()) {
+        cmnRef<xpsPage> page;
+        if (!document.pageQuery(page))
+            return report(kDocument, "%ls: Failed to retrieve page from document", document.name());
+        if (!page)
+            return !layout.package.cancelled() && chain.flush();
+        if (layout.package.cancelled() || (isLast && !obeyDiscards(layout, *page)) ||
+            !chain.page(std::move(page)))
+            return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool xpsPackage::processDoc(xpsConsumer& consumer, xpsDocument& document, ptTicket* jobTicket,
+                            ptTicket* debugTicket, const xpsCopies& fromJob, bool isLast) {
+    if (cancelled() || !document.digest())
+        return false;
+    bool failed = false;
+    cmnRef<ptTicket> ticket = ptTicket::merge(jobTicket, document.ticket(), &failed);
+    if (failed)
+        return report(kDocument, "Failed to create a merged print ticket for doc; uri: %ls",
+                      document.name());
+    ticket = ptTicket::merge(ticket.get(), debugTicket, &failed);
+    if (failed)
+        return report(kDocument,
+                      "Failed to create a merged debug-override ticket for doc; uri: %ls",
+                      document.name());
+
+    Document layout{*this, consumer, *configuration, std::move(ticket), debugTicket};
+    readTicket(layout);
+    if (!shareCopies(layout, document, fromJob))
+        return false;
+    const xpsCopies& copies = layout.copies;  // become less when there is only one sheet
+    for (uint32_t pass = 1; pass <= copies.sent && !consumer.isRedrive(); ++pass) {
+        if (!consumer.documentBegin(document.cloneWithTicket(layout.deviceTicket.get()),
+                                    copies.told) ||
+            !runPass(layout, document, isLast && pass == copies.sent) || !consumer.documentEnd())
+            return false;
+        document.reread();
     }
     return true;
 }
