@@ -128,7 +128,7 @@ bool zipBacking::Sink::spill() try {
     capacity_ = roomSize;
     return true;
 } catch (const std::exception& failure) {
-    return cmnCaught("zipBacking::Sink::spill", failure, 13);
+    return cmnCaught("zipBacking::Sink::spill", failure, cmnAboutArchive);
 }
 
 // Others may have read from the shared file since the last time.
@@ -136,8 +136,8 @@ bool zipBacking::Sink::write(uint64_t offset, size_t n) {
     const auto at = static_cast<int64_t>(fileStart_ + offset);
     if (file_->seek(at, cmnFromBegin) == at && file_->writeAll(block_.get(), n))
         return true;
-    return cmnFail(13, 9, "zipBacking::Sink::write", "Could not write a temporary file; err: %u",
-                   file_->error());
+    return cmnFail(cmnAboutArchive, cmnNotTransferred, "zipBacking::Sink::write",
+                   "Could not write a temporary file; err: %u", file_->error());
 }
 
 bool zipBacking::Sink::commit(size_t n) {
