@@ -22,7 +22,7 @@ TEST_CASE("jobs on three threads print what each prints alone") {
         REQUIRE(lane.alone.size() > 1000);
     };
     add(documentBy("everything.py"), false);
-    add(documentBy("test_colors.py"), true);
+    add(documentBy("colors.py"), true);
     add(contentOf(SOURCE_DIR "/samples/specimen.xps"), false);
 
     std::vector<std::thread> threads;
