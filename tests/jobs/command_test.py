@@ -99,6 +99,12 @@ class Output(Command):
         os.mkfifo(self.folder / pipe)
         return self.recording
 
+    @staticmethod
+    def awaits_signals(process):
+        status = pathlib.Path(f"/proc/{process.pid}/status").read_text()
+        blocked = int(status.split("SigBlk:")[1].split()[0], 16)
+        return blocked >> signal.SIGINT - 1 & 1
+
     def test_a_signal_ends_a_job_that_waits(self):
         self.prepare("pipe")
         reader, writer = os.pipe()  # nobody reads it, and nothing comes
@@ -110,7 +116,9 @@ class Output(Command):
                     process = self.start(
                         *arguments, printer=self.recording, stdin=reader, pass_fds=[writer]
                     )
-                    time.sleep(0.3)
+                    while not self.awaits_signals(process):
+                        time.sleep(0.01)
+                    time.sleep(0.2)  # until it waits for the pipe, too
                     process.send_signal(number)
                     _, errors = process.communicate(timeout=5)
                     self.assertEqual((process.returncode, errors), (1, b"print: stopped\n"))

@@ -109,6 +109,7 @@ TEST_CASE("Marks that are refused") {
     }
 }
 
+#if !defined(__SANITIZE_ADDRESS__)  // which needs descriptors of its own
 TEST_CASE("An overlay is not taken for missing when the process has no descriptor left") {
     cfgSettings settings;
     settings.overlaysEnabled = true;
@@ -127,6 +128,7 @@ TEST_CASE("An overlay is not taken for missing when the process has no descripto
     REQUIRE(setrlimit(RLIMIT_NOFILE, &usual) == 0);
     CHECK(isShortage);
 }
+#endif
 
 TEST_CASE("A text is measured by its font's glyphs") {
     cfgSettings settings;
