@@ -26,12 +26,12 @@ bool needsBitmaps(xamlElement& element) {
 }
 
 // In slices, where that keeps bitmaps small: a band of few bits a pixel may be as tall as the page.
-// The usual bands are not worth it.
+// For bands that are not much taller than a slice, beginning anew in each costs more than it saves.
 // What lies in the element may go with the last slice that it reaches into, as with the last band.
 void draw(xamlElement& element, const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
           pntBitmap& target) {
     constexpr int32_t kRows = 120;  // whole rows also of planes of lower resolution
-    const bool sliced = target.height > 2 * kRows && needsBitmaps(element);
+    const bool sliced = target.height > 5 * kRows && needsBitmaps(element);
     const cmnRect remaining = walker.remaining;
     for (int32_t top = rect.y0, bottom; top < rect.y1; top = bottom) {
         const int32_t next = top - (top - target.y) % kRows + kRows;
