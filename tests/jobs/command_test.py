@@ -100,10 +100,9 @@ class Output(Command):
         return self.recording
 
     @staticmethod
-    def awaits_signals(process):
-        status = pathlib.Path(f"/proc/{process.pid}/status").read_text()
-        blocked = int(status.split("SigBlk:")[1].split()[0], 16)
-        return blocked >> signal.SIGINT - 1 & 1
+    def has_begun(process):
+        """The job has a thread of its own, while the first one awaits signals."""
+        return len(os.listdir(f"/proc/{process.pid}/task")) > 1
 
     def test_a_signal_ends_a_job_that_waits(self):
         self.prepare("pipe")
@@ -116,7 +115,7 @@ class Output(Command):
                     process = self.start(
                         *arguments, printer=self.recording, stdin=reader, pass_fds=[writer]
                     )
-                    while not self.awaits_signals(process):
+                    while process.poll() is None and not self.has_begun(process):
                         time.sleep(0.01)
                     time.sleep(0.2)  # until it waits for the pipe, too
                     process.send_signal(number)
