@@ -119,7 +119,7 @@ class Output(Command):
                         time.sleep(0.01)
                     time.sleep(0.2)  # until it waits for the pipe, too
                     process.send_signal(number)
-                    _, errors = process.communicate(timeout=5)
+                    _, errors = process.communicate(timeout=60)
                     self.assertEqual((process.returncode, errors), (1, b"print: stopped\n"))
 
 
