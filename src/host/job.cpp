@@ -102,9 +102,8 @@ bool runWatched(IPrintPipelineFilter& filter, hostStop& stop, Function function)
         kStackSize);
     for (int signal = 0; hasRun && signal != SIGUSR1;) {
         sigwait(&awaited, &signal);
-        if (signal != SIGUSR1) {
+        if (signal != SIGUSR1)
             shutDown(filter, stop);
-        }
     }
     thread.join();
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
