@@ -41,26 +41,6 @@ xpsImageRows alphaOf(const pntBitmap& bitmap, int32_t first) {
     return bitmap.planeCount() > 1 ? rowsOf(bitmap.planes[1], first) : xpsImageRows{};
 }
 
-// Every `step`th pixel of a row from `first` on, to the beginning of another.
-void pickPixels(const uint8_t* from, uint32_t bits, uint32_t first, uint32_t step, uint32_t count,
-                uint8_t* to) {
-    const uint32_t bytes = bits / 8;
-    if (bytes > 0) {
-        from += uint64_t{first} * bytes;
-        for (; count; --count, from += uint64_t{step} * bytes, to += bytes)
-            std::memcpy(to, from, bytes);
-        return;
-    }
-    const uint32_t mask = (1u << bits) - 1;
-    for (uint32_t x = 0, byte = 0; x < count; ++x) {
-        const uint64_t at = (first + uint64_t{x} * step) * bits;
-        byte = byte << bits | (from[at / 8] >> (8 - bits - at % 8) & mask);
-        const uint32_t filled = (x + 1) * bits % 8;
-        if (filled == 0 || x + 1 == count)
-            *to++ = static_cast<uint8_t>(byte << (filled ? 8 - filled : 0));
-    }
-}
-
 // The last rows of a bitmap become the first of one of the same width, which may be itself.
 void keepRows(const pntBitmap& from, int32_t rows, pntBitmap& to) {
     for (uint32_t i = 0; i < to.planeCount(); ++i) {
@@ -275,23 +255,34 @@ void pntImageWindow::decodeFrom(int32_t top) {
     isDecoded_ = true;
 }
 
-// Row after row through the room of one, from which the pixels are picked.
+// In strips of the rows that are shown, from which the pixels are picked.
 bool pntImageWindow::decodeCoarse(const cmnRectInt& rect, int32_t top) {
+    constexpr uint64_t kStripBytes = 256 << 10;
     const auto [left, upper, width, height] = image_.allPixels();
-    const auto pixelAt = [this](int32_t place, int32_t size) {
-        return std::min(place * step_ + step_ / 2, size - 1);
-    };
-    pntBitmapFeral row(format_, {0, 0, width, 1});
-    row.alloc();
-    for (int32_t y = rect.y0 + top; y < rect.y1; ++y) {
-        const int32_t from = pixelAt(y, height);
-        if (!image_.decode({0, from, width, from + 1}, rowsOf(row.planes[0], 0), alphaOf(row, 0)))
-            return false;
+    const auto most = static_cast<int32_t>(
+        std::clamp<uint64_t>(kStripBytes / pntBytesOf(format_, {0, 0, width, 1}), 1, 64));
+    pntImageMapping mapping;
+    mapping.a = static_cast<uint64_t>(step_) << 32;
+    mapping.u = mapping.a / 2;
+    mapping.d = uint64_t{1} << 32;
+    mapping.width = width;
+    mapping.height = most;
+    pntBitmapFeral strip(format_, {0, 0, width, most});
+    strip.alloc();
+    for (int32_t y = rect.y0 + top; y < rect.y1; y += most) {
+        const int32_t rows = std::min(most, rect.y1 - y);
+        for (int32_t row = 0; row < rows; ++row) {
+            const int32_t from = std::min((y + row) * step_ + step_ / 2, height - 1);
+            if (!image_.decode({0, from, width, from + 1}, rowsOf(strip.planes[0], row),
+                               alphaOf(strip, row)))
+                return false;
+        }
+        const pntSpans spans(static_cast<size_t>(rows), {0, widthOf(rect)});
         for (uint32_t i = 0; i < format_.planeCount; ++i) {
-            pntPlane_t& plane = pixels_->planes[i];
-            pickPixels(row.planes[i].data, format_.planes[i].storedBits(),
-                       static_cast<uint32_t>(pixelAt(rect.x0, width)), static_cast<uint32_t>(step_),
-                       static_cast<uint32_t>(widthOf(rect)), rowsOf(plane, y - rect.y0).data);
+            pntPlane_t shown = pixels_->planes[i];
+            shown.data = rowsOf(shown, y - rect.y0).data;
+            pntResample(pntFilter::Nearest, mapping, format_.planes[i], {strip.planes[i], 0, 0},
+                        shown, rect.x0, 0, spans);
         }
     }
     return true;
