@@ -71,6 +71,8 @@ class pntImage : public xpsImage, public pntMemUser {
     pntColorMgr& colors() const { return colors_; }
     // Of the decoded pixels. Its colour space follows the page's default profiles.
     const pntFormat_t& nativeFormat();
+    // That of an image whose file names no profile.
+    uint32_t defaultSpace() const;
     bool isPremultiplied();
     // A large image is not kept whole where the device shows fewer pixels: then it is drawn from a
     // coarser one, which has one pixel of each `step` across and down. The matrix takes distances

@@ -86,6 +86,19 @@ bool convertColours(const pntBitmap& source, uint32_t space, pntBitmap& destinat
     return convert(working);
 }
 
+bool convertFrom(uint32_t space, const pntBitmap& source, pntBitmap& destination,
+                 pntDrawContext& context, uint32_t hints) {
+    const pntFormat_t& to = *destination.format;
+    const bool premultiplied = source.planes[0].flags & pntPlanePremultiplied;
+    if (isAlphaAlone(to) || (space == to.colorSpace && !premultiplied)) {
+        source.convertInto(destination);
+        return true;
+    }
+    const auto convert =
+        source.format->planes[0].flags & pntPlanePalette ? convertIndexed : convertColours;
+    return convert(source, space, destination, context, hints);
+}
+
 }  // namespace
 
 bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
@@ -96,23 +109,18 @@ bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
            !std::equal(format.planes, format.planes + format.planeCount, own.planes, isSamePlane);
 }
 
-void pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
-                     pntDrawContext& context, uint32_t hints) {
-    const pntFormat_t& to = *destination.format;
-    const uint32_t space = spaceOf(source, profile, context.colors);
-    const bool premultiplied = source.planes[0].flags & pntPlanePremultiplied;
-    if (isAlphaAlone(to) || (space == to.colorSpace && !premultiplied)) {
-        source.convertInto(destination);
-        return;
+void pntImageConvert(pntImage& image, const pntBitmap& source, pntBitmap& destination,
+                     xpsProfile* profile, pntDrawContext& context, uint32_t hints) {
+    const uint32_t plain = image.defaultSpace();
+    uint32_t space = spaceOf(source, profile, context.colors);
+    while (!convertFrom(space, source, destination, context, hints)) {
+        if (context.output.status != pntOutConversion)
+            throw cmnException("pntImageClrCnvrted::Convert", "Failed to convert an image; err: %d",
+                               context.output.status);
+        if (space == plain)
+            return destination.clear();
+        space = plain;
     }
-    const auto convert =
-        source.format->planes[0].flags & pntPlanePalette ? convertIndexed : convertColours;
-    if (convert(source, space, destination, context, hints))
-        return;
-    if (context.output.status != pntOutConversion)
-        throw cmnException("pntImageClrCnvrted::Convert", "Failed to convert an image; err: %d",
-                           context.output.status);
-    destination.clear();
 }
 
 // ---------------------------------------------------------------------------------------- copies
@@ -164,7 +172,7 @@ pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawC
     }
     bitmap_->lock();
     pntLockedBitmap converted(bitmap_.get());
-    pntImageConvert(pntBitmapStatic(*native, region), *converted, profile_, context, hints);
+    pntImageConvert(image_, pntBitmapStatic(*native, region), *converted, profile_, context, hints);
     isConverted_ = true;
     return converted;
 }

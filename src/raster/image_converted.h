@@ -37,8 +37,8 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
 bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
                               const xpsProfile* profile);
 
-// Converts decoded pixels into a bitmap of the same size; colours don't stay premultiplied. Where
-// the content of a profile allows no conversion, after an event, the destination is background. Any
-// other failure is thrown.
-void pntImageConvert(const pntBitmap& source, pntBitmap& destination, xpsProfile* profile,
-                     pntDrawContext& context, uint32_t hints);
+// Converts decoded pixels of an image into a bitmap of the same size; colours don't stay
+// premultiplied. A profile whose content allows no conversion counts as none, after an event; where
+// that doesn't help, the destination is background. Any other failure is thrown.
+void pntImageConvert(pntImage& image, const pntBitmap& source, pntBitmap& destination,
+                     xpsProfile* profile, pntDrawContext& context, uint32_t hints);

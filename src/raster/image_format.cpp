@@ -176,17 +176,19 @@ xpsProfile* pntImage::defaultProfile() const {
     return colors_.profileRgb();
 }
 
-void pntImage::refreshDefaultProfile() {
-    xpsProfile* profile = profile_ ? profile_ : defaultProfile();
+uint32_t pntImage::defaultSpace() const {
+    if (const xpsProfile* profile = defaultProfile())
+        return profile->colorSpace();
     // Without any, RGB is sRGB; inks have no meaning then.
-    uint32_t space = profile ? profile->colorSpace() : pntSpaceNone;
-    if (!profile) {
-        space = default_ == Default::Scrgb      ? pntSpaceScrgb
-                : default_ == Default::Sgray    ? pntSpaceSgray
-                : default_ == Default::Scgray   ? pntSpaceScgray
-                : default_ == Default::PageCmyk ? pntSpaceNone
-                                                : pntSpaceSrgb;
-    }
+    return default_ == Default::Scrgb      ? pntSpaceScrgb
+           : default_ == Default::Sgray    ? pntSpaceSgray
+           : default_ == Default::Scgray   ? pntSpaceScgray
+           : default_ == Default::PageCmyk ? pntSpaceNone
+                                           : pntSpaceSrgb;
+}
+
+void pntImage::refreshDefaultProfile() {
+    const uint32_t space = profile_ ? profile_->colorSpace() : defaultSpace();
     if (nativeFormat_.id && nativeFormat_.colorSpace == space)
         return;
     nativeFormat_.colorSpace = space;

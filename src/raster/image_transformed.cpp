@@ -302,7 +302,7 @@ void pntImageTransformed::Work::run(pntBitmap& drawn, pntBitmap& mask) {
         pntBitmapFeral between(image.nativeFormat(), frame.bitmaps);
         between.alloc();
         draw(between, mask);
-        pntImageConvert(between, drawn, profile, context, hints);
+        pntImageConvert(image, between, drawn, profile, context, hints);
     }
 }
 

@@ -1,8 +1,10 @@
 """Jobs that bring colour profiles with WCS models."""
 import unittest
 
+from PIL import Image
+
 from harness import INCH, Document, Job, main, rectangle
-from colors import EXCHANGED, with_model
+from colors import EXCHANGED, encoded, with_model
 
 
 class Models(unittest.TestCase):
@@ -23,6 +25,22 @@ class Models(unittest.TestCase):
         for side, (_, expected) in zip(job.sides, cases):
             color = next(color for _, color in side.getcolors() if color != (255, 255, 255))
             self.assertLessEqual(max(abs(a - b) for a, b in zip(color, expected)), 1, color)
+
+    def test_a_picture_with_a_broken_profile_prints_as_if_it_had_none(self):
+        broken = with_model("").replace(b"MS00", b"none").replace(b"rXYZ", b"none")
+        document = Document()
+        for name, profile in (("/plain.png", None), ("/broken.png", broken)):
+            picture = encoded(Image.new("RGB", (8, 8), (200, 60, 40)), "PNG", icc_profile=profile)
+            page = document.page(INCH, INCH)
+            page.add(f'<Path Data="M 0,0 H 96 V 96 H 0 Z"><Path.Fill><ImageBrush '
+                     f'ImageSource="{page.resource(name, picture)}" Viewbox="0,0,8,8" '
+                     'Viewport="0,0,96,96" ViewportUnits="Absolute" ViewboxUnits="Absolute"/>'
+                     '</Path.Fill></Path>')
+        job = Job(document)
+        self.assertEqual(job.status, 0, job.errors)
+        self.assertIn("Failed to construct color world", job.errors)
+        plain, broken = [side.getcolors() for side in job.sides]
+        self.assertEqual(plain, broken)
 
 
 if __name__ == "__main__":
