@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <filesystem>
 
 #include "platform/path.h"
 
@@ -126,6 +127,13 @@ std::u16string hostPathOf(const std::string& folder) {
         return path;
     const int descriptor = ::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     return platformWide("/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(descriptor));
+}
+
+std::string hostNameOf(std::u16string_view path) {
+    std::error_code problem;
+    const std::string native = platformNativePath(path);
+    const std::filesystem::path name = std::filesystem::weakly_canonical(native, problem);
+    return problem ? native : name.native();
 }
 
 bool hostIsStandardOutput(const std::string& name) {

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <utility>
 
 // The command line's names are the system's own: a backslash, a colon or a byte that is no text is
@@ -55,6 +56,8 @@ class hostFile {
 // The folder as the filter names it. Where its form of paths cannot say the name, by another way to
 // the same folder, which stays open.
 std::u16string hostPathOf(const std::string& folder);
+// The system's own name for what the filter names so.
+std::string hostNameOf(std::u16string_view path);
 // True when the name leads to where the standard output goes.
 bool hostIsStandardOutput(const std::string& name);
 // "cannot VERB NAME: REASON", for a number of errno.

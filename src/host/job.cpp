@@ -32,8 +32,7 @@ void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgre
             properties.addText(optional, text);
     }
     if (const std::u16string ticket = printer.jobText(u"PerUserPrintTicket"); !ticket.empty()) {
-        const auto factory =
-            hostMake<hostReaderFactory>(platformNativePath(printer.pathOf(ticket)), stop);
+        const auto factory = hostMake<hostReaderFactory>(platformNativePath(ticket), stop);
         properties.addObject(u"PerUserPrintTicket", VT_UNKNOWN, *factory.get());
     }
     if (!printer.queueTexts().empty()) {
@@ -61,7 +60,7 @@ std::string summary(uint64_t bytes, const std::string& output, const std::u16str
     if (bytes > 0)
         return counted(bytes, "byte") + " of printer data written to " + output;
     const size_t sides = bitmapsIn(folder).size();
-    return sides > 0 ? counted(sides, "side") + " written to " + platformNarrow(folder)
+    return sides > 0 ? counted(sides, "side") + " written to " + hostNameOf(folder)
                      : "nothing written: the job gave no sides and no printer data";
 }
 
@@ -165,7 +164,7 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, const std::s
     if (!failure.empty())
         outcome = failure;
     else if (!printer.storedOverlay().empty())
-        outcome = "overlay stored as " + platformNarrow(printer.storedOverlay());
+        outcome = "overlay stored as " + hostNameOf(printer.storedOverlay());
     else
         outcome = summary(writer->written(), output, folder);
     return failure.empty();

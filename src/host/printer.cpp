@@ -119,13 +119,16 @@ bool listFolder(const std::string& folder, std::vector<std::u16string>& names, s
     return !problem;
 }
 
-bool canRead(const std::string& name, std::string& error) {
+bool canRead(std::u16string_view path, std::string& error) {
+    const std::string name = platformNativePath(path);
     const int descriptor = open(name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    if (descriptor < 0)
-        error = hostFailure("read", name, errno);
-    else
+    const bool isReadable = descriptor >= 0 && read(descriptor, nullptr, 0) == 0;  // no folder
+    const int problem = errno;
+    if (descriptor >= 0)
         close(descriptor);
-    return descriptor >= 0;
+    if (!isReadable)
+        error = hostFailure("read", hostNameOf(path), problem);
+    return isReadable;
 }
 
 }  // namespace
@@ -136,46 +139,54 @@ bool hostPrinter::load(const std::string& folder, std::string& error) {
         folder_ += u'/';
     std::vector<std::u16string> names;
     if (!listFolder(folder, names, error) ||
-        (std::erase(names, kValuesFile) > 0 && !readValues(error)))
+        (std::erase(names, kValuesFile) > 0 && !readValues(error)) || !findAllNamed(names, error))
         return false;
 
-    std::u16string data = jobText(u"DataFile");
-    if (data.empty()) {
+    files_ = {};
+    files_.data = jobText(u"DataFile");
+    if (files_.data.empty()) {
         const auto found = std::find_if(names.begin(), names.end(), [](const std::u16string& name) {
             return isDescription(lowered(platformNarrow(name)));
         });
-        data = found == names.end() ? std::u16string() : *found;
+        if (found != names.end())
+            files_.data = pathOf(*found);
     }
-    hasDriver_ = !names.empty();
-    files_ = {};
     for (const std::u16string& name : names) {
-        if (name == data)
-            files_.data = pathOf(name);
-        else
+        if (pathOf(name) != files_.data)
             files_.dependent.push_back(pathOf(name));
     }
-    return checkNamed(names, error) && checkFiles(error);
+    hasDriver_ = !names.empty() || !files_.data.empty();
+    return checkFiles(error);
+}
+
+// Turns what a value of printer.txt names, a path or one of the folder's files, into a whole path.
+bool hostPrinter::findNamed(const std::string& value, const std::vector<std::u16string>& names,
+                            std::u16string& file, std::string& error) const {
+    const std::u16string named = file;
+    if (named.empty())
+        return true;
+    if (!platformIsPath(named)) {
+        const auto found = std::find_if(names.begin(), names.end(), [&](const auto& name) {
+            return lowered(platformNarrow(name)) == lowered(platformNarrow(named));
+        });
+        file = found == names.end() ? std::u16string() : pathOf(*found);
+    }
+    if (canRead(file, error))
+        return true;
+    error = "printer.txt: " + value + " names no file that can be read: " + platformNarrow(named);
+    return false;
 }
 
 // What printer.txt names must be there.
-bool hostPrinter::checkNamed(const std::vector<std::u16string>& names, std::string& error) const {
-    std::vector<std::pair<std::string, std::u16string>> named;  // the value and its text
+bool hostPrinter::findAllNamed(const std::vector<std::u16string>& names, std::string& error) {
     for (const char16_t* value : {u"DataFile", u"MergedDataFilePath", u"PerUserPrintTicket"})
-        named.emplace_back(platformNarrow(value), jobText(value));
-    for (const auto& [key, bytes] : values_)
-        for (const char* value : {"Ocm", "cfgConfig"})
-            if (key.ends_with('\n' + lowered(value)))
-                named.emplace_back(value, textOf(bytes));
-    for (const auto& [value, file] : named) {
-        const auto isSame = [&](const std::u16string& name) {
-            return lowered(platformNarrow(name)) == lowered(platformNarrow(file));
-        };
-        const bool isHere = std::any_of(names.begin(), names.end(), isSame);
-        if (platformIsPath(file) ? !canRead(platformNativePath(file), error)
-                                 : !file.empty() && !isHere) {
-            error = "printer.txt: " + value +
-                    " names no file that can be read: " + platformNarrow(file);
+        if (!findNamed(platformNarrow(value), names, job_[value], error))
             return false;
+    for (const auto& [key, bytes] : values_) {
+        for (const char* value : {"Ocm", "cfgConfig"}) {  // the filter finds these in the same way
+            std::u16string file = textOf(bytes);
+            if (key.ends_with('\n' + lowered(value)) && !findNamed(value, names, file, error))
+                return false;
         }
     }
     return true;
@@ -197,17 +208,17 @@ bool hostPrinter::checkFiles(std::string& error) {
             error = "the path of a printer's file has 259 characters at most: " + name;
             return false;
         }
-        if (!canRead(platformNativePath(file), error))
+        if (!canRead(file, error))
             return false;
     }
     return true;
 }
 
 bool hostPrinter::readValues(std::string& error) {
-    const std::string name = platformNativePath(pathOf(kValuesFile));
-    if (!canRead(name, error))
+    const std::u16string path = pathOf(kValuesFile);
+    if (!canRead(path, error))
         return false;
-    std::ifstream file(name);
+    std::ifstream file(platformNativePath(path));
     std::string section;
     int number = 1;
     for (std::string line; std::getline(file, line); ++number) {
@@ -217,7 +228,7 @@ bool hostPrinter::readValues(std::string& error) {
         }
     }
     if (file.bad())
-        error = "cannot read " + name;
+        error = "cannot read " + hostNameOf(path);
     return !file.bad();
 }
 
@@ -280,7 +291,7 @@ std::u16string hostPrinter::overlayFolder() {
 
 void hostPrinter::notWritten(std::u16string_view path, const char* reason) {
     if (writeFailure_.empty())
-        writeFailure_ = "cannot write " + platformNarrow(path) + ": " + reason;
+        writeFailure_ = "cannot write " + hostNameOf(path) + ": " + reason;
 }
 
 void hostPrinter::logged(uint32_t, uint32_t, std::u16string_view text) {

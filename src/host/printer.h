@@ -15,11 +15,11 @@
 // The lines before the first heading are printer data values. The headings:
 //     [user KEY]           values of the user's settings below that key
 //     [queue]              texts of the print queue ("FormTrayTable")
-//     [job]                PrinterName, DataFile (the printer's description among the driver's
-//                          files, else the first *.gpd or *.ppd), MergedDataFilePath,
-//                          ResourceDLLPaths, PerUserPrintTicket (a file of the folder),
-//                          OverlayFolder (where jobs may store overlays, as a whole path or from
-//                          this folder; else where the bitmaps go); texts
+//     [job]                PrinterName, DataFile (the printer's description, else the first *.gpd
+//                          or *.ppd), MergedDataFilePath, PerUserPrintTicket (each a file of this
+//                          folder or a path), ResourceDLLPaths, OverlayFolder (where jobs may store
+//                          overlays, as a whole path or from this folder; else where the bitmaps
+//                          go); texts
 //
 // The device module is the file whose path contains "o.dll", or the one that the value "Ocm" names.
 class hostPrinter : public platformPrinter {
@@ -49,15 +49,17 @@ class hostPrinter : public platformPrinter {
     bool wasCancelled() const { return wasCancelled_; }
     const std::u16string& storedOverlay() const { return storedOverlay_; }  // empty: none
 
-    // Texts of the sections "job" and "queue".
+    // Texts of the sections "job" and "queue". The files of "job" come with their whole paths.
     std::u16string jobText(std::u16string_view name) const;
     const std::map<std::u16string, std::u16string>& queueTexts() const { return queue_; }
-    // The path of a file of the printer's folder.
-    std::u16string pathOf(std::u16string_view file) const { return folder_ + std::u16string(file); }
 
   private:
+    // The path of a file of the printer's folder.
+    std::u16string pathOf(std::u16string_view file) const { return folder_ + std::u16string(file); }
     bool readValues(std::string& error);
-    bool checkNamed(const std::vector<std::u16string>& names, std::string& error) const;
+    bool findNamed(const std::string& value, const std::vector<std::u16string>& names,
+                   std::u16string& file, std::string& error) const;
+    bool findAllNamed(const std::vector<std::u16string>& names, std::string& error);
     bool checkFiles(std::string& error);
     bool readLine(std::string_view line, std::string& section);
 

@@ -10,6 +10,7 @@ import time
 import unittest
 
 from harness import INCH, PROGRAM, RECORDER, ROOT, Document, main, rectangle
+from PIL import Image
 
 PAGE = INCH * INCH * 3  # bytes of the recorder's data
 
@@ -129,7 +130,9 @@ class Names(Command):
             with self.subTest(name):
                 shutil.copy(self.folder / "job.xps", self.folder / name)
                 out = name + ".out"
-                self.assertEqual(self.run_command("--out", out, name)[0], 0)
+                status, line, _ = self.run_command("--out", out, name)
+                written = os.fsencode(f"1 side written to {self.folder / out}\n")
+                self.assertEqual((status, line), (0, written))
                 self.assertEqual(os.listdir(self.folder / out), ["job000.sht00.0.00.bmp"])
                 self.run_command("--output", name + ".prn", name, printer=self.recording)
                 self.assertEqual((self.folder / (name + ".prn")).stat().st_size, PAGE)
@@ -157,6 +160,8 @@ class Printers(Command):
             ({"a_cfg.xml": sample}, 'Ocm = "/no/o.dll"', "Ocm names no file that can be read: /no"),
             ({"a_cfg.xml": sample}, '[job]\nPerUserPrintTicket = "user.xml"',
              "PerUserPrintTicket names no file that can be read: user.xml"),
+            ({"user.xml": "nowhere"}, '[job]\nPerUserPrintTicket = "user.xml"',
+             "PerUserPrintTicket names no file that can be read: user.xml"),
         ]:
             with self.subTest(expected):
                 status, _, line = self.run_command("job.xps", printer=self.printer(files, values))
@@ -165,6 +170,20 @@ class Printers(Command):
         shutil.copytree(ROOT / "samples/printer", deep)
         status, _, line = self.run_command("job.xps", printer=deep)
         self.assertEqual((status, "259 characters" in line), (1, True))
+
+    def test_a_named_file_counts_in_either_case_and_by_its_path(self):
+        description = ROOT / "samples/ppd_printer/office.ppd"
+        ticket = self.folder / "user.xml"
+        ticket.write_text("<none/>")
+        files = {"office.ppd": description, "other.ppd": "/dev/null", "user.xml": ticket}
+        for name in "OFFICE.ppd", description:
+            printer = self.printer(files, f'[job]\nDataFile = "{name}"')
+            self.assertEqual(self.run_command("job.xps", printer=printer)[0], 0)
+            with Image.open(self.folder / "out/job000.sht00.0.00.bmp") as side:
+                self.assertEqual(side.width, 300, name)
+        for name in "User.xml", ticket:
+            printer = self.printer(files, f'[job]\nPerUserPrintTicket = "{name}"')
+            self.assertEqual(self.run_command("job.xps", printer=printer)[0], 1, name)
 
     def test_a_folder_without_a_driver_prints_with_defaults(self):
         for files in {}, {"office.ppd.gz": "/dev/null"}:
