@@ -8,6 +8,7 @@
 
 #include "bitmap/palette.h"
 #include "foundation/attempt.h"
+#include "raster/color_encode.h"
 #include "raster/color_manager.h"
 #include "raster/image_cache.h"
 #include "raster/image_converted.h"
@@ -236,6 +237,14 @@ bool pntImage::getAvgColor(xamlColor_t& color, const cmnRect& viewbox, xpsProfil
     averageOf(wholePixels(inside), color.value);
     color.value.alpha *= cmnRectWidth(inside) * cmnRectHeight(inside) /
                          (cmnRectWidth(pixels) * cmnRectHeight(pixels));
+    // As with its pixels, a profile that allows no conversion counts as none.
+    pntColor_t shown;
+    pntColorShapeFor(colors_.workFormat.planes[0], shown);
+    uint32_t hints = 0;
+    if (color.profile != defaultProfile() &&
+        !colors_.convertColor(color.colorSpace(), color.value, colors_.workFormat.colorSpace, shown,
+                              {}, hints))
+        color.profile = defaultProfile();
     return true;
 } catch (const std::exception& failure) {
     return cmnCaught("pntImage::getAvgColor", failure, cmnAboutColors);

@@ -111,16 +111,18 @@ bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
 
 void pntImageConvert(pntImage& image, const pntBitmap& source, pntBitmap& destination,
                      xpsProfile* profile, pntDrawContext& context, uint32_t hints) {
-    const uint32_t plain = image.defaultSpace();
-    uint32_t space = spaceOf(source, profile, context.colors);
-    while (!convertFrom(space, source, destination, context, hints)) {
-        if (context.output.status != pntOutConversion)
-            throw cmnException("pntImageClrCnvrted::Convert", "Failed to convert an image; err: %d",
-                               context.output.status);
-        if (space == plain)
-            return destination.clear();
-        space = plain;
-    }
+    const uint32_t own = spaceOf(source, profile, context.colors), plain = image.defaultSpace();
+    if (convertFrom(own, source, destination, context, hints))
+        return;
+    // A device module refuses profiles in the name of its colour system.
+    const uint32_t reason = context.output.status;
+    const bool isRefused = reason == pntOutConversion || reason == pntOutColorSystem;
+    if (isRefused && own != plain && convertFrom(plain, source, destination, context, hints))
+        return;
+    if (context.output.status != pntOutConversion)
+        throw cmnException("pntImageClrCnvrted::Convert", "Failed to convert an image; err: %d",
+                           context.output.status);
+    destination.clear();
 }
 
 // ---------------------------------------------------------------------------------------- copies

@@ -32,15 +32,17 @@ class Models(unittest.TestCase):
         for name, profile in (("/plain.png", None), ("/broken.png", broken)):
             picture = encoded(Image.new("RGB", (8, 8), (200, 60, 40)), "PNG", icc_profile=profile)
             page = document.page(INCH, INCH)
-            page.add(f'<Path Data="M 0,0 H 96 V 96 H 0 Z"><Path.Fill><ImageBrush '
-                     f'ImageSource="{page.resource(name, picture)}" Viewbox="0,0,8,8" '
-                     'Viewport="0,0,96,96" ViewportUnits="Absolute" ViewboxUnits="Absolute"/>'
-                     '</Path.Fill></Path>')
+            for top, size in ((0, 96), (48, 0.1)):  # the second has tiles smaller than a pixel
+                page.add(f'<Path Data="M 0,{top} h 96 v 48 h -96 Z"><Path.Fill><ImageBrush '
+                         f'ImageSource="{page.resource(name, picture)}" Viewbox="0,0,8,8" '
+                         f'Viewport="0,0,{size},{size}" TileMode="Tile" ViewportUnits="Absolute" '
+                         'ViewboxUnits="Absolute"/></Path.Fill></Path>')
         job = Job(document)
         self.assertEqual(job.status, 0, job.errors)
         self.assertIn("Failed to construct color world", job.errors)
         plain, broken = [side.getcolors() for side in job.sides]
         self.assertEqual(plain, broken)
+        self.assertEqual(len(plain), 1)
 
 
 if __name__ == "__main__":

@@ -6,6 +6,7 @@ import subprocess
 import tempfile
 import unittest
 
+from colors import encoded, with_model
 from harness import INCH, PROGRAM, RECORDER, Document, Job, main, rectangle
 from PIL import Image
 
@@ -44,6 +45,19 @@ class Colours(unittest.TestCase):
             job = record(document, "format=cmyk32+gray8")
             inks = [[plane.getpixel((x, 48)) for plane in job.planes] for x in (30, 66)]
             self.assertEqual(inks, [[0, 255, 255, 0], [255, 255, 0, 0]], mode)
+
+    def test_a_picture_whose_profile_the_device_refuses_prints_without(self):
+        picture = encoded(Image.new("RGB", (8, 8), (255, 0, 0)), "PNG", icc_profile=with_model(""))
+        document = Document()
+        page = document.page(INCH, INCH)
+        page.add(f'<Path Data="M 0,0 h 96 v 96 h -96 z"><Path.Fill><ImageBrush Viewbox="0,0,8,8" '
+                 f'ImageSource="{page.resource("/a.png", picture)}" Viewport="0,0,96,96" '
+                 'ViewboxUnits="Absolute" ViewportUnits="Absolute"/></Path.Fill></Path>')
+        refused, noMemory = -132, -3
+        for call, code, status in [(1, refused, 0), (0, refused, 1), (1, noMemory, 1)]:
+            job = record(document, f"format=cmyk32;with=colors;fail=convertImageEx:{call}:{code}")
+            inks = [plane.getpixel((48, 48)) for plane in job.planes]
+            self.assertEqual((job.status, inks), (status, [] if status else [0, 255, 255, 0]))
 
     def test_a_flush_of_the_caches_acts_at_the_next_band(self):
         full, half = (255, 255), (127, 127)

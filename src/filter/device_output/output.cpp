@@ -135,6 +135,9 @@ bool rovOut::mapImoError(int32_t result) {
         case IMO_ERR_UNSUPPORTED:
         case IMO_ERR_BADQUERY:
             return fail(pntOutUnsupported);
+        case IMX_ERR_CMMPROFILE:  // modules pass on what the colour services answer
+        case IMX_ERR_CMMWORLD:
+            return fail(pntOutColorSystem);
         default:
             // These have the same numbers, but for the sign.
             return fail(result <= IMO_ERR_OUTOFMEMORY && result >= IMO_ERR_CMS
