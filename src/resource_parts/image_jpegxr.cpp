@@ -650,7 +650,7 @@ class Reader : public xpsImageReader {
         return {container, info.width, info.height,
                 container.orientation != O_NONE || Header(file, container).plane->needsAllRows};
     }
-    uint32_t rowsAtOnce() const {
+    uint32_t rowsAtOnce() const override {
         return static_cast<uint32_t>(std::max<uint64_t>(Mailbox::usualLoad / image_.rowBytes(), 1));
     }
     bool step(uint32_t rows) {
