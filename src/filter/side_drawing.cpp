@@ -12,7 +12,6 @@
 #include "raster/placement.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/page_image.h"
-#include "ticket/settings/sheet.h"
 #include "ticket/ticket.h"
 #include "xps/page.h"
 
@@ -47,9 +46,7 @@ class SideDrawing {
 cmnMatrix SideDrawing::placement(bool isBackSide) const {
     pntPagePlacement place;
     place.mediaSize = page_.mediaSize(ticket_, false);
-    place.pageSize = {root_.width, root_.height};
-    if (const auto* orientation = ticket_ ? ticket_->get<ptPageOrientation>() : nullptr)
-        place.orientation = orientation->code();
+    place.orientation = page_.orientation(ticket_);
     const auto* const turned = ticket_ ? ticket_->get<ptPageRotate180>() : nullptr;
     place.rotate180 = turned && turned->code() == ptRotate180;
     place.backSide = isBackSide;

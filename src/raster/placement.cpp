@@ -21,9 +21,7 @@ static float moveInto(float begin, float end, int32_t targetBegin, int32_t targe
 }
 
 cmnMatrix pntPageMatrixBuild(const pntMedia& media, const pntPagePlacement& page) {
-    const uint32_t orientation =
-        page.orientation.value_or(page.pageSize.y >= page.pageSize.x ? 0 : 1);
-    const bool upright = orientation % 2 == 0;
+    const bool upright = page.orientation % 2 == 0;
     // In 1/1000 inch, so that sizes that are as good as equal count as equal.
     const auto thousandths = [](float size) { return cmnTruncToInt(size * 1000.0f * kInch); };
     const int32_t width = thousandths(upright ? page.mediaSize.x : page.mediaSize.y);
@@ -42,7 +40,7 @@ cmnMatrix pntPageMatrixBuild(const pntMedia& media, const pntPagePlacement& page
     }
 
     bool turned = media.rotate180 != page.rotate180;
-    turned ^= orientation >= 2;
+    turned ^= page.orientation >= 2;
     if (page.backSide) {
         turned ^= media.backSideFlip;
         turned ^= media.duplex == (media.landscape ? IMO_DUPLEX_LONG : IMO_DUPLEX_SHORT);

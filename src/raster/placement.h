@@ -11,11 +11,10 @@ struct pntMedia;
 
 // A page as it is to be laid onto a side of a sheet.
 struct pntPagePlacement {
-    cmnVec2 mediaSize;  // 1/96 inch, upright as the page is defined
-    cmnVec2 pageSize;   // the page's own, which tells the orientation when the ticket doesn't
-    std::optional<uint32_t> orientation;  // a ptOrientation: even upright, 2 and 3 upside down
-    bool rotate180 = false;               // as the ticket asks for
-    bool backSide = false;                // backs may have to be turned
+    cmnVec2 mediaSize;         // 1/96 inch, upright as the page is defined
+    uint32_t orientation = 0;  // a ptOrientation: even upright, 2 and 3 upside down
+    bool rotate180 = false;    // as the ticket asks for
+    bool backSide = false;     // backs may have to be turned
     // The printable area as the layout saw it, when it has fitted the content into that. A turn can
     // take it off the device's, where margins are unequal: it is moved back.
     std::optional<cmnRect> fittedTo = {};

@@ -41,41 +41,40 @@ Placed place(const pntMedia& media, const pntPagePlacement& page) {
 TEST_CASE("pages are turned to the sheet's orientation and their own") {
     const pntMedia upright = sheet(kLetter), wide = sheet({1056, 816}, true);
     const Placed topLeft{0, 0, 0}, turned{0, 3300, 270}, half{5100, 3300, 180};
-    CHECK(place(upright, {kLetter, kLetter, {}}) == topLeft);
-    CHECK(place(upright, {kLetter, {1056, 816}, {}}) == turned);
-    CHECK(place(upright, {kLetter, kLetter, 1}) == turned);
-    CHECK(place(upright, {kLetter, kLetter, 2}) == half);
-    CHECK(place(upright, {kLetter, kLetter, 3}) == Placed{5100, 0, 90});
-    CHECK(place(wide, {kLetter, kLetter, 1}) == topLeft);
-    CHECK(place(wide, {kLetter, kLetter, 0}) == Placed{0, 2550, 270});
+    CHECK(place(upright, {kLetter, 0}) == topLeft);
+    CHECK(place(upright, {kLetter, 1}) == turned);
+    CHECK(place(upright, {kLetter, 2}) == half);
+    CHECK(place(upright, {kLetter, 3}) == Placed{5100, 0, 90});
+    CHECK(place(wide, {kLetter, 1}) == topLeft);
+    CHECK(place(wide, {kLetter, 0}) == Placed{0, 2550, 270});
 
-    CHECK(place(sheet(kSquare), {kSquare, kSquare, 0}).direction == 0);
-    CHECK(place(sheet(kSquare), {kSquare, kSquare, 1}).direction == 270);
-    CHECK(place(sheet(kSquare, true), {kSquare, kSquare, 1}).direction == 0);
-    CHECK(place(sheet(kSquare, true), {kSquare, kSquare, 0}).direction == 270);
+    CHECK(place(sheet(kSquare), {kSquare, 0}).direction == 0);
+    CHECK(place(sheet(kSquare), {kSquare, 1}).direction == 270);
+    CHECK(place(sheet(kSquare, true), {kSquare, 1}).direction == 0);
+    CHECK(place(sheet(kSquare, true), {kSquare, 0}).direction == 270);
 }
 
 TEST_CASE("half turns cancel each other; backs and mirrors") {
     pntMedia media = sheet(kLetter);
     media.rotate180 = true;
-    CHECK(place(media, {kLetter, kLetter, 0}) == Placed{5100, 3300, 180});
-    CHECK(place(media, {kLetter, kLetter, 2}) == Placed{0, 0, 0});
-    CHECK(place(media, {kLetter, kLetter, 0, true}) == Placed{0, 0, 0});
+    CHECK(place(media, {kLetter, 0}) == Placed{5100, 3300, 180});
+    CHECK(place(media, {kLetter, 2}) == Placed{0, 0, 0});
+    CHECK(place(media, {kLetter, 0, true}) == Placed{0, 0, 0});
     media.rotateArea = true;
-    CHECK(place(media, {kLetter, kLetter, 0}) == Placed{4900, 3000, 180});
+    CHECK(place(media, {kLetter, 0}) == Placed{4900, 3000, 180});
 
     media = sheet(kLetter);
     media.duplex = IMO_DUPLEX_SHORT;
-    CHECK(place(media, {kLetter, kLetter, 0, false, false}).direction == 0);
-    CHECK(place(media, {kLetter, kLetter, 0, false, true}).direction == 180);
+    CHECK(place(media, {kLetter, 0, false, false}).direction == 0);
+    CHECK(place(media, {kLetter, 0, false, true}).direction == 180);
     media.backSideFlip = true;
-    CHECK(place(media, {kLetter, kLetter, 0, false, true}).direction == 0);
+    CHECK(place(media, {kLetter, 0, false, true}).direction == 0);
     media = sheet({1056, 816}, true);
     media.duplex = IMO_DUPLEX_LONG;
-    CHECK(place(media, {kLetter, kLetter, 1, false, true}).direction == 180);
+    CHECK(place(media, {kLetter, 1, false, true}).direction == 180);
 
     media = sheet(kLetter);
     media.mirrored = true;
-    CHECK(place(media, {kLetter, kLetter, 0}) == Placed{5100, 0, 180});
-    CHECK(pntPageMatrixBuild(media, {kLetter, kLetter, 0}).determinant() < 0);
+    CHECK(place(media, {kLetter, 0}) == Placed{5100, 0, 180});
+    CHECK(pntPageMatrixBuild(media, {kLetter, 0}).determinant() < 0);
 }

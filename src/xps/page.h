@@ -74,7 +74,7 @@ class xpsPage final : public xpsPartTicketed {
     // Of the sheet: upright, or turned as the page is. Taken from the ticket, which may be null,
     // else from the page.
     cmnVec2 mediaSize(const ptTicket* ticket, bool oriented) const;
-    // A ptOrientation.
+    // A ptOrientation; without the ticket's the page lies along its sheet.
     uint32_t orientation(const ptTicket* ticket) const;
     // Turned as the page is; `kind` is a cfgAreaKind. Without one it is the whole sheet when the
     // ticket asks for a borderless page, else what the margins leave.

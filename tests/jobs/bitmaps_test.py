@@ -66,6 +66,21 @@ class BitmapJobs(unittest.TestCase):
         self.assertEqual(side.size, (900, 600))
         self.assertEqual(side.crop((0, 0, 300, 300)).getcolors(), [(90000, (255, 0, 0))])
 
+    def test_pages_lie_along_their_sheet(self):
+        """However the ticket gives the sheet's size, a page as large as the sheet is on it whole."""
+        for width, height in ((2, 3), (3, 2)):
+            for across, down in ((2, 3), (3, 2)):
+                document = Document()
+                page = document.page(width * INCH, height * INCH)
+                page.add(rectangle(0, 0, width * INCH, height * INCH))
+                size = number("MediaSizeWidth", across * 25400)
+                size += number("MediaSizeHeight", down * 25400)
+                document.ticket = ticket(feature("PageMediaSize", "CustomMediaSize", size))
+                with self.subTest(page=(width, height), sheet=(across, down)):
+                    [side] = Job(document).sides
+                    self.assertEqual(side.size, (width * 300, height * 300))
+                    self.assertEqual(side.getcolors(), [(6 * 90000, (255, 0, 0))])
+
     def test_resolution(self):
         document = Document()
         document.page(INCH, INCH).add(rectangle(0, 0, INCH / 2, INCH))
