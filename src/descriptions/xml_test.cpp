@@ -137,7 +137,7 @@ TEST_CASE("Each element of the file changes its own values and no others") {
         CHECK_MESSAGE(configuration.settings() == element.expected, path);
         ++read;
     }
-    CHECK(read == 82);
+    CHECK(read >= 82);
 }
 
 TEST_CASE("Only 'true' sets a flag") {

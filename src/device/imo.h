@@ -208,7 +208,8 @@ enum {
 /* ---- Vocabulary -------------------------------------------------------------------------- */
 
 /* Colour spaces, for the colour functions with records. The first four come through profileAdd at
- * the job's begin, under these ids; the document's own profiles get theirs as they are used. */
+ * the job's begin, under these ids, and with them the profile of CMYK content that has none; the
+ * document's own profiles get theirs as they are used. */
 enum {
     IMO_SPACE_SRGB = 1,
     IMO_SPACE_SCRGB = 2, /* samples of 16 bits: 8192 * value + 4096 */
@@ -528,6 +529,8 @@ typedef struct IMO_MEDIAINFO {
     /* The number that the ticket gives for the bin (SelectionIndex); 7 = none, the device chooses.
      */
     uint32_t inputBin;
+    /* What the ticket asks for, else 96, whatever the printer's description says; for a side that
+     * of its sheet. */
     uint32_t resolution[2];
     uint32_t mediaSize[2]; /* 1/1000 inch */
     char mediaType[32];
