@@ -140,11 +140,12 @@ def booklet(signature=None, gutter=None):
 
 
 def cover(end, option, sheets):
-    """`end` is "Front" or "Back"."""
+    """`end` is "Front" or "Back"; `option` BlankCover, PrintFront, PrintBack or PrintBoth."""
     return feature("kel:DocumentCover" + end, "kel:" + option, inner=sheets)
 
 
 def interleaves(option, sheets):
+    """`option` is BlankInterleaves or DuplicateInterleaves."""
     return feature("kel:DocumentInterleaves", "kel:" + option, inner=sheets)
 
 
