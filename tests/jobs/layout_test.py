@@ -69,6 +69,17 @@ class SeveralPages(SheetsTest):
             with self.subTest(case):
                 self.check_grid(*case)
 
+    def test_sheets_whose_size_is_given_wide(self):
+        """They are the same sheets."""
+        for count, size in itertools.product((2, 4, 6), ((WIDTH, HEIGHT), WIDE)):
+            with self.subTest(pages=count, size=size):
+                upright, wide = (
+                    self.sides(numbered(count, n_up(count), paper, size=size))[0]
+                    for paper in (media_size(micrometres(WIDTH), micrometres(HEIGHT)),
+                                  media_size(micrometres(HEIGHT), micrometres(WIDTH)))
+                )
+                self.assertEqual(wide, upright)
+
     def test_counts_without_a_grid_pass_pages_on(self):
         for count in (3, 260):
             self.assertEqual([box(side) for side in self.sides(numbered(2, n_up(count)))],

@@ -120,7 +120,7 @@ xpsLayoutNUp::Sheet xpsLayoutNUp::layoutSheet(const xpsPage& first) {
     sheet.pageOrientation = first.orientation(ticket.get());
     // Orientations come in pairs of an upright and a wide one.
     sheet.orientation = sheet.pageOrientation ^ (grid_->across != grid_->along ? 1 : 0);
-    const bool wide = sheet.orientation % 2 == 1;
+    const bool wide = (sheet.orientation % 2 == 1) != (sheet.mediaSize.x > sheet.mediaSize.y);
     sheet.rows = wide ? grid_->across : grid_->along;
     sheet.columns = wide ? grid_->along : grid_->across;
 
