@@ -205,8 +205,12 @@ void readTransparency(const xpsBytes& chunk, xpsImageInfo& info) {
 
 // --- rows ---
 
-png_voidp allocate(png_structp, png_alloc_size_t size) {
-    return ImxMemAlloc(size);
+// Notes where there was none. libpng tells of that as of any damage.
+png_voidp allocate(png_structp png, png_alloc_size_t size) {
+    void* const block = ImxMemAlloc(size);
+    if (!block)
+        *static_cast<bool*>(png_get_mem_ptr(png)) = true;
+    return block;
 }
 void release(png_structp, png_voidp block) {
     ImxMemFree(block);
@@ -220,8 +224,8 @@ class Codec {
         const auto create = writes ? png_create_write_struct_2 : png_create_read_struct_2;
         // Creating fails without a jump: the library catches its own errors there.
         png = create(
-            PNG_LIBPNG_VER_STRING, &jump_, pnglibErr, [](png_structp, png_const_charp) {}, nullptr,
-            allocate, release);
+            PNG_LIBPNG_VER_STRING, &jump_, pnglibErr, [](png_structp, png_const_charp) {},
+            &lackedMemory_, allocate, release);
         info = png ? png_create_info_struct(png) : nullptr;
         if (!info) {
             destroy();
@@ -241,6 +245,8 @@ class Codec {
         if (jump_.run(work) || isComplete)
             return;
         stream_.passOn();
+        if (lackedMemory_)
+            throw std::bad_alloc();
         xpsImageFail(image_, cmnFailed, location_, "%ls: PngLibErr: %s", jump_.message);
     }
 
@@ -274,6 +280,7 @@ class Codec {
     xpsCodecStream stream_;
     xpsCodecJump jump_;
     bool writes_;
+    bool lackedMemory_ = false;
 };
 
 // A file that is open at its first row.

@@ -67,6 +67,9 @@ def page_of_images():
                  f'ImageSource="{page.resource(name, data)}" Viewbox="0,0,16,16" '
                  f'Viewport="{left},0,20,20" ViewportUnits="Absolute" '
                  'ViewboxUnits="Absolute"/></Path.Fill></Path>')
+    page.add('<Path Data="M 0,21 h 20 v 3 h -20 Z"><Path.Fill><ImageBrush TileMode="Tile" '
+             'ImageSource="/model.png" Viewbox="0,0,16,16" Viewport="0,0,0.1,0.1" '
+             'ViewportUnits="Absolute" ViewboxUnits="Absolute"/></Path.Fill></Path>')
     return document
 
 
