@@ -53,12 +53,13 @@ bool isStroked(const xamlShape& shape, const xamlFigure_t& figure) {
 
 void strokeFigure(const xamlShape& shape, const xamlFigure_t& figure, const xamlPen_t& pen,
                   const cmnMatrix& toPen, Line& line, xamlStroker& stroker) {
-    if (!isStroked(shape, figure) || !collect(shape, figure, toPen, line))
+    if (!collect(shape, figure, toPen, line))
         return;
     const bool closed = (figure.flags & xamlFigureClosed) != 0;
     if (line.size() == 1) {
-        stroker.outliner().dot(line[0].at, {1, 0}, closed ? xamlCapRound : pen.startCap,
-                               closed ? xamlCapRound : pen.endCap);
+        if (isStroked(shape, figure))
+            stroker.outliner().dot(line[0].at, {1, 0}, closed ? xamlCapRound : pen.startCap,
+                                   closed ? xamlCapRound : pen.endCap);
         return;
     }
     if (closed) {

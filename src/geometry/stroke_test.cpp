@@ -153,6 +153,12 @@ TEST_CASE("lines without length, breaks and caps") {
     CHECK(coveredInRow(broken, 50) == 100);
     CHECK(broken.at(59, 50) == 1);
     CHECK(broken.at(60, 50) == 0);
+
+    // The line that closes a figure is stroked, also when no other is.
+    shape = parseShape(u"M 20,50 L 100,50 100,90 20,90 Z");
+    shape->shape.segments[0].flags = 0;
+    REQUIRE(xamlStrokeOutline(*shape, pen, 1, context, *shape));
+    CHECK(scanned(*shape, size, size).count() == 20 * 40);
 }
 
 TEST_CASE("dash patterns that can't be drawn give a solid stroke, soon") {
