@@ -130,6 +130,17 @@ TEST_CASE("radial gradients, with the origin inside, outside and on the ellipse"
             CHECK(wrong == 0);
         }
     }
+
+    // An origin on the ellipse but for rounding: beyond the tangent lies one colour.
+    Painted page(192, 192);
+    page.paint(
+        radial("Center='79.8,91' RadiusX='33.2' RadiusY='31.1' GradientOrigin='79.8,59.9' "
+               "SpreadMethod='Reflect'"));
+    int colored = 0;
+    for (uint32_t y = 0; y < 59; ++y)
+        for (uint32_t x = 0; x < 192; ++x)
+            colored += page.red(x, y) != 0;
+    CHECK(colored == 0);
 }
 
 TEST_CASE("transparent gradients through an opacity mask") {

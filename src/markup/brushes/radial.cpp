@@ -66,6 +66,11 @@ class Circles {
                    (double{center.y} - origin.y) / radii.y};
         area_ = alongX_.x * alongY_.y - alongX_.y * alongY_.x;
         offsetSquare_ = dot(offset_, offset_);
+        // On the ellipse but for rounding: else the half-plane beyond would be full of circles.
+        if (std::fabs(offsetSquare_ - 1) < 1e-4) {
+            offset_ = 1 / std::sqrt(offsetSquare_) * offset_;
+            offsetSquare_ = 1;
+        }
         return std::isfinite(1 / area_) && std::isfinite(offsetSquare_) &&
                std::isfinite(origin_.x) && std::isfinite(origin_.y);
     }
