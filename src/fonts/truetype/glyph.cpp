@@ -592,8 +592,8 @@ FzenTtMetrics readCompactMetrics(const FzenTtBytes& table, std::uint64_t count,
             static_cast<std::int16_t>(table.u16(0) + rows.bits(bearing, bearingBits))};
 }
 
-// The first `count` glyphs have an advance each, the rest share the last one. Some fonts leave out
-// the bearings of these.
+// The first `count` glyphs have an advance each, the rest share the last one. What the table of a
+// font leaves out is 0: its glyphs are good all the same.
 FzenTtMetrics readMetrics(const FzenTtFont& font, FzenTtTableIndex index, std::uint64_t count,
                           std::uint32_t glyph) {
     const FzenTtBytes& table = font.tables.need(index);
@@ -601,11 +601,12 @@ FzenTtMetrics readMetrics(const FzenTtFont& font, FzenTtTableIndex index, std::u
         throw FzenFailure{fzenTtErrorOutside};
     if (font.isCompact())
         return readCompactMetrics(table, count, glyph);
-    if (glyph < count)
-        return {table.u16(4ull * glyph), table.s16(4ull * glyph + 2)};
-    const std::uint64_t bearing = 4 * count + 2 * (glyph - count);
-    return {table.u16(4 * (count - 1)),
-            table.has(bearing, 2) ? table.s16(bearing) : std::int16_t{0}};
+    const auto valueAt = [&](std::uint64_t at) {
+        return table.has(at, 2) ? table.u16(at) : std::uint16_t{0};
+    };
+    const std::uint64_t pair = std::min<std::uint64_t>(glyph, count - 1);
+    return {valueAt(4 * pair),
+            static_cast<std::int16_t>(valueAt(4 * pair + 2 + 2 * (glyph - pair)))};
 }
 
 }  // namespace

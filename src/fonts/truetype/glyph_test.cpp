@@ -223,19 +223,26 @@ TEST_CASE("malformed glyphs") {
     CHECK(engine.get(TrueTypeEngine::request(font, 20), 1, character) == fzenTtErrorOutside);
 }
 
-TEST_CASE("a side bearing that 'hmtx' leaves out is 0") {
-    FontBuilder builder;
-    builder.addGlyph(triangle);
-    builder.addGlyph(triangle);
-    builder.build();
-    builder.tables["hmtx"].resize(4);
-    builder.tables["hhea"].set16(34, 1);
-    const FontFile font = builder.pack();
-    TrueTypeEngine engine;
-    FzenChar* character;
-    REQUIRE(engine.get(unitRequest(font), 1, character) == fzenOk);
-    CHECK(pointsOf(character) == Points{{0, 0}, {100, 200}, {200, 0}});
-    CHECK(character->escapement == 500);
+TEST_CASE("metrics that 'hmtx' leaves out are 0") {
+    struct Case {
+        int pairs;  // that 'hhea' promises
+        std::uint32_t escapement;
+    };
+    for (const Case& c : {Case{1, 500}, Case{2, 0}}) {
+        CAPTURE(c.pairs);
+        FontBuilder builder;
+        builder.addGlyph(triangle);
+        builder.addGlyph(triangle);
+        builder.build();
+        builder.tables["hmtx"].resize(4);
+        builder.tables["hhea"].set16(34, c.pairs);
+        const FontFile font = builder.pack();
+        TrueTypeEngine engine;
+        FzenChar* character;
+        REQUIRE(engine.get(unitRequest(font), 1, character) == fzenOk);
+        CHECK(pointsOf(character) == Points{{0, 0}, {100, 200}, {200, 0}});
+        CHECK(character->escapement == c.escapement);
+    }
 }
 
 TEST_CASE("work has an end, is told, and is not done twice") {
