@@ -32,6 +32,13 @@ constexpr int32_t cmnRoundToInt(double value) {
     return cmnFloorToInt(value + 0.5);
 }
 
+// The pixel at whose beginning an edge lies, halves up: also those that single precision has made a
+// little less. So shapes of equal size on round numbers cover as many pixels wherever they lie.
+inline constexpr double cmnPixelSlack = 1.0 / 256;
+constexpr int32_t cmnRoundToPixel(double edge) {
+    return cmnFloorToInt(edge + (0.5 + cmnPixelSlack));
+}
+
 // The nearest value of a narrower integer range: cmnSaturate<uint8_t>(300) -> 255.
 template <class Target>
 constexpr Target cmnSaturate(int64_t value) {

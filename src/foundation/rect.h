@@ -106,12 +106,13 @@ template <class Number>
     return {cmnFloorToInt(r.x0), cmnFloorToInt(r.y0), cmnCeilToInt(r.x1), cmnCeilToInt(r.y1)};
 }
 
-// Each edge to the nearest integer, halves up.
+// Each edge to the nearest pixel, as cmnRoundToPixel.
 [[nodiscard]] constexpr cmnRectInt cmnRectRoundNearest(const cmnRect& r) {
     if (cmnRectIsEmpty(r)) {
         return cmnRectIntEmpty;
     }
-    return {cmnRoundToInt(r.x0), cmnRoundToInt(r.y0), cmnRoundToInt(r.x1), cmnRoundToInt(r.y1)};
+    return {cmnRoundToPixel(r.x0), cmnRoundToPixel(r.y0), cmnRoundToPixel(r.x1),
+            cmnRoundToPixel(r.y1)};
 }
 
 // Sizes in pixels: with the edges rounded outwards, and with each edge rounded to nearest. An
@@ -123,10 +124,10 @@ template <class Number>
     return cmnSaturate<int32_t>(int64_t{cmnCeilToInt(r.y1)} - cmnFloorToInt(r.y0));
 }
 [[nodiscard]] constexpr int32_t cmnRectRoundedWidth(const cmnRect& r) {
-    return cmnSaturate<int32_t>(int64_t{cmnRoundToInt(r.x1)} - cmnRoundToInt(r.x0));
+    return cmnSaturate<int32_t>(int64_t{cmnRoundToPixel(r.x1)} - cmnRoundToPixel(r.x0));
 }
 [[nodiscard]] constexpr int32_t cmnRectRoundedHeight(const cmnRect& r) {
-    return cmnSaturate<int32_t>(int64_t{cmnRoundToInt(r.y1)} - cmnRoundToInt(r.y0));
+    return cmnSaturate<int32_t>(int64_t{cmnRoundToPixel(r.y1)} - cmnRoundToPixel(r.y0));
 }
 
 // Whether r, its edges rounded to nearest (or outwards), has a pixel in common with pixels. An

@@ -160,7 +160,7 @@ class RunSink {
 
   private:
     uint16_t column(float x) const {
-        const int64_t column = int64_t{cmnRoundToInt(x)} - left_;
+        const int64_t column = int64_t{cmnRoundToPixel(x)} - left_;
         return static_cast<uint16_t>(std::clamp<int64_t>(column, limit_, width_));
     }
 
@@ -237,13 +237,14 @@ bool xamlGeometry::collectEdges(const cmnRectInt& rect, ScanContext& context) co
         const int32_t winding = p.y <= q.y ? 1 : -1;
         if (winding < 0)
             std::swap(p, q);
-        const int32_t first = std::max(cmnRoundToInt(p.y), rect.y0);
-        const int32_t end = std::min(cmnRoundToInt(q.y), rect.y1);
+        const int32_t first = std::max(cmnRoundToPixel(p.y), rect.y0);
+        const int32_t end = std::min(cmnRoundToPixel(q.y), rect.y1);
         if (first >= end)
             return;
         const double slope = cmnDiffRatio(q.x, p.x, q.y, p.y);
         uint32_t& head = context.firstOfRow[static_cast<size_t>(int64_t{first} - rect.y0)];
-        edges.push_back({p.x + (0.5 - p.y) * slope, slope, 0, end - 1, winding, head});
+        edges.push_back(
+            {p.x + (0.5 - cmnPixelSlack - p.y) * slope, slope, 0, end - 1, winding, head});
         head = static_cast<uint32_t>(edges.size());
     };
     eachFigureNear(rect, 0, [&](const xamlFigure_t& figure) {

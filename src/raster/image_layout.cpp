@@ -72,7 +72,8 @@ bool pntImageLayout::set(pntImage& image, const pntImagePlacement& placement, bo
         return false;
     }
 
-    rect = {cmnRoundToInt(left), cmnRoundToInt(top), cmnRoundToInt(right), cmnRoundToInt(bottom)};
+    rect = {cmnRoundToPixel(left), cmnRoundToPixel(top), cmnRoundToPixel(right),
+            cmnRoundToPixel(bottom)};
     if (isTile) {  // which never vanishes
         rect.x1 = std::max(rect.x1, rect.x0 + 1);
         rect.y1 = std::max(rect.y1, rect.y0 + 1);

@@ -58,7 +58,7 @@ class xamlTiler {
     // The device pixel on which that corner is laid.
     pntPoint_t position(const Cell& cell) const {
         const Corner corner = cornerOf(cell);
-        return {cmnRoundToInt(corner.x), cmnRoundToInt(corner.y)};
+        return {cmnRoundToPixel(corner.x), cmnRoundToPixel(corner.y)};
     }
     // The pixels of a tile, counted from its position, and some around it.
     const cmnRectInt& box() const { return box_; }
@@ -96,7 +96,7 @@ class xamlTiler {
     template <class Draw>
     void eachBlock(const cmnRectInt& rect, Draw&& draw) const {
         const auto edge = [](double corner, double size, double i) {
-            return cmnRoundToInt(corner + i * size);
+            return cmnRoundToPixel(corner + i * size);
         };
         const double left = std::floor((rect.x0 - corner_.x) / size_.x);
         for (double row = std::floor((rect.y0 - corner_.y) / size_.y);

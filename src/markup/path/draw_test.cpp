@@ -16,6 +16,23 @@ TEST_CASE("shapes in one colour arrive as pixels") {
     CHECK(page.at(58, 35) == 0xFFFFFF);
 }
 
+TEST_CASE("shapes that share an edge leave no gap, however each is placed") {
+    // Every second edge lies on the centres of a row.
+    TestRender page(60, 350);
+    page.resolution(600);
+    std::string strips;
+    for (int i = 0; i < 100; ++i) {
+        char strip[120];
+        std::snprintf(strip, sizeof strip,
+                      "<Path Fill='#000000' Data='M 0,0 H 1 V 1 H 0 Z' "
+                      "RenderTransform='10,0,0,0.56,0,%g'/>",
+                      i * 0.56);
+        strips += strip;
+    }
+    page.render(strips);
+    CHECK(page.count(0) == 60 * 350);
+}
+
 TEST_CASE("a transparent canvas shows the upper of two shapes alone") {
     TestRender page(40, 20);
     page.render(

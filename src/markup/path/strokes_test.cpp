@@ -148,6 +148,36 @@ TEST_CASE("lines are as wide as the thinnest one in every direction, however the
     CHECK(page.count(0) == 50);
 }
 
+TEST_CASE("lines on round numbers are equally wide wherever they lie") {
+    // Both edges lie on centres of pixels.
+    const std::string stroke = "Stroke='#000000' StrokeThickness='0.96'", fill = "Fill='#000000'";
+    const struct {
+        const char* shape;
+        std::string attributes;
+        double place;
+        uint32_t first, last;  // of the pixels from there
+    } cases[] = {
+        {"%g,-9 V 200", stroke, 1, 0, 2},
+        {"%g,-9 V 200 H 200 V -9 Z", stroke, 1, 0, 2},
+        {"%g,-9 h 0.32 V 200 h -0.32 Z", fill, 0.5, 1, 1},
+        {"%g,-9 h 0.32 V 200 h -0.32 Z M 300,0 h 1 v 1 Z", fill, 0.5, 1, 1},
+    };
+    TestRender page(320, 320);
+    page.resolution(300);
+    for (const auto& [shape, attributes, place, first, last] : cases) {
+        CAPTURE(std::string(shape));
+        int wrong = 0;
+        for (uint32_t at = 10; at < 310; at += 11) {
+            char data[80];
+            std::snprintf(data, sizeof data, shape, (at + place) * 0.32);
+            page.render("<Path " + attributes + " Data='M " + data + "'/>");
+            for (uint32_t i = 0; i < 5; ++i)
+                wrong += (page.at(at + i - 1, 50) == 0) != (i >= first + 1 && i <= last + 1);
+        }
+        CHECK(wrong == 0);
+    }
+}
+
 TEST_CASE("dashes that come from far away lie where they should") {
     TestRender page(40, 20);
     const auto dashed = [&](const std::string& data) {
