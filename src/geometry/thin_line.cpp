@@ -74,8 +74,8 @@ class Pixels {
 void drawHairline(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q) {
     if (p.y > q.y)
         std::swap(p, q);
-    const int64_t x = cmnRoundToInt(p.x), y = cmnRoundToInt(p.y);
-    const int64_t dx = cmnRoundToInt(q.x) - x, dy = cmnRoundToInt(q.y) - y;
+    const int64_t x = cmnRoundToPixel(p.x), y = cmnRoundToPixel(p.y);
+    const int64_t dx = cmnRoundToPixel(q.x) - x, dy = cmnRoundToPixel(q.y) - y;
     const bool steep = std::abs(dx) < dy;
     Pixels pixels(mask, rect, steep);
     const int64_t major = steep ? y : x, minor = steep ? x : y;
@@ -138,8 +138,8 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
     const auto around = [width](double from, double to, float factor) {
         const double thickness = static_cast<double>(width) * factor;
         return Range{
-            cmnRoundToInt(std::min(from, to) - thickness / 2),
-            cmnRoundToInt(std::max(from, to) - thickness / 2) + static_cast<int64_t>(thickness)};
+            cmnRoundToPixel(std::min(from, to) - thickness / 2),
+            cmnRoundToPixel(std::max(from, to) - thickness / 2) + static_cast<int64_t>(thickness)};
     };
     const Range whole = around(a.major, b.major, majorFactor);
     const Range steps = around(a.minor, b.minor, minorFactor);
@@ -150,8 +150,8 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
          i < std::min(steps.to, pixels.minor().to); ++i) {
         const double middle = a.major + (static_cast<double>(i) + 0.5 - a.minor) * slope;
         pixels.run(i, isLevel ? whole
-                              : Range{std::max<int64_t>(cmnRoundToInt(middle - half), whole.from),
-                                      std::min<int64_t>(cmnRoundToInt(middle + half), whole.to)});
+                              : Range{std::max<int64_t>(cmnRoundToPixel(middle - half), whole.from),
+                                      std::min<int64_t>(cmnRoundToPixel(middle + half), whole.to)});
     }
 }
 

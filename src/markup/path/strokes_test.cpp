@@ -107,6 +107,23 @@ TEST_CASE("every hairline prints, wherever it lies between the pixels") {
     page.render("<Path Stroke='#000000' StrokeThickness='0.16' StrokeDashArray='20 10' Data='" +
                 lines + "'/>");
     CHECK(page.count(0) == 40 * 2 * 10);
+
+    // On round numbers all parts of a line take the same column, however each is placed.
+    page.resolution(600);
+    int apart = 0;
+    for (int i = 0; i < 20; ++i) {
+        const double x = 0.08 * (18 * i + 1);
+        char parts[200];
+        std::snprintf(parts, sizeof parts,
+                      "<Path Stroke='#000000' StrokeThickness='0.1' Data='M %g,0 V 9'/>"
+                      "<Path Stroke='#000000' StrokeThickness='0.1' Data='M %g,9 V 20' "
+                      "RenderTransform='1,0,0,1,-7.3,0'/>",
+                      x, x + 7.3);
+        page.render(parts);
+        for (uint32_t column = 0; column < 200; ++column)
+            apart += page.at(column, 10) != page.at(column, 100);
+    }
+    CHECK(apart == 0);
 }
 
 TEST_CASE("lines are as wide as the thinnest one in every direction, however they are squeezed") {
