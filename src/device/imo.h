@@ -378,9 +378,10 @@ IMO_ASSERT_AT(IMO_BITMAP, planeCount, 20);
 IMO_ASSERT_AT(IMO_BITMAP, planes, 24);
 
 /* A texture that the module returns, all 0 before the call. Plane memory comes from ImxTextureAlloc
- * and becomes the system's, unless it is marked IMO_PLANE_STATIC_MEM. A colour may be a tile that
- * repeats without end; with less than 8 bits a pixel, the rows of a static one are 32-bit words,
- * the first pixel in the highest bits. */
+ * and becomes the system's, unless it is marked IMO_PLANE_STATIC_MEM. A colour with less than 8
+ * bits a pixel may be a tile, which repeats from the side's top left corner on; the rows of a
+ * static one are 32-bit words, the first pixel in the highest bits. With more bits the first pixel
+ * counts. */
 typedef struct IMO_TEXTURE {
     uint32_t format;
     int32_t x, y;
