@@ -131,7 +131,7 @@ constexpr cmnWork charStringByte{2};  // followed to the top of a glyph
 constexpr cmnWork outlineByte{8};     // that the system's rasterizer reads for a glyph
 // Pixels.
 constexpr cmnWork solidPixels{1, 12};  // painted with one colour
-constexpr cmnWork stripPixels{3, 4};   // of a gradient
+constexpr cmnWork stripPixels{2, 3};   // of a gradient
 constexpr cmnWork maskPixels{1, 32};   // of a mask of bits
 constexpr cmnWork blendedPixel{1};     // painted with an opacity
 constexpr cmnWork mixedPixel{2};       // painted through a bitmap of opacities
