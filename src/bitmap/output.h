@@ -126,6 +126,11 @@ class pntOut {
                               const cmnRect& /*bounds*/, uint32_t& /*hints*/) {
         return fail(pntOutUnsupported);
     }
+    // After a failed conversion: whether other profiles may do better. Device modules refuse one in
+    // the name of their colour system.
+    bool hasRefusedProfile() const {
+        return status == pntOutConversion || status == pntOutColorSystem;
+    }
     // Makes the hints free of contradictions, and of what the device doesn't ask for.
     virtual void filterHints(uint32_t& /*hints*/) {}
     virtual bool isProfileCompatible(xpsProfile& /*profile*/) { return false; }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bitmap/output.h"
 #include "bitmap/palette.h"
 #include "foundation/attempt.h"
 #include "raster/color_encode.h"
@@ -243,7 +244,8 @@ bool pntImage::getAvgColor(xamlColor_t& color, const cmnRect& viewbox, xpsProfil
     uint32_t hints = 0;
     if (color.profile != defaultProfile() &&
         !colors_.convertColor(color.colorSpace(), color.value, colors_.workFormat.colorSpace, shown,
-                              {}, hints))
+                              {}, hints) &&
+        colors_.output.hasRefusedProfile())
         color.profile = defaultProfile();
     return true;
 } catch (const std::exception& failure) {

@@ -114,10 +114,8 @@ void pntImageConvert(pntImage& image, const pntBitmap& source, pntBitmap& destin
     const uint32_t own = spaceOf(source, profile, context.colors), plain = image.defaultSpace();
     if (convertFrom(own, source, destination, context, hints))
         return;
-    // A device module refuses profiles in the name of its colour system.
-    const uint32_t reason = context.output.status;
-    const bool isRefused = reason == pntOutConversion || reason == pntOutColorSystem;
-    if (isRefused && own != plain && convertFrom(plain, source, destination, context, hints))
+    if (context.output.hasRefusedProfile() && own != plain &&
+        convertFrom(plain, source, destination, context, hints))
         return;
     if (context.output.status != pntOutConversion)
         throw cmnException("pntImageClrCnvrted::Convert", "Failed to convert an image; err: %d",

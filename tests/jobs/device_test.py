@@ -48,16 +48,27 @@ class Colours(unittest.TestCase):
 
     def test_a_picture_whose_profile_the_device_refuses_prints_without(self):
         picture = encoded(Image.new("RGB", (8, 8), (255, 0, 0)), "PNG", icc_profile=with_model(""))
-        document = Document()
-        page = document.page(INCH, INCH)
-        page.add(f'<Path Data="M 0,0 h 96 v 96 h -96 z"><Path.Fill><ImageBrush Viewbox="0,0,8,8" '
-                 f'ImageSource="{page.resource("/a.png", picture)}" Viewport="0,0,96,96" '
-                 'ViewboxUnits="Absolute" ViewportUnits="Absolute"/></Path.Fill></Path>')
+
+        def tiles(size):
+            document = Document()
+            page = document.page(INCH, INCH)
+            page.add('<Path Data="M 0,0 h 96 v 96 h -96 z"><Path.Fill><ImageBrush ImageSource="'
+                     f'{page.resource("/a.png", picture)}" Viewport="0,0,{size},{size}" '
+                     'ViewportUnits="Absolute" ViewboxUnits="Absolute" Viewbox="0,0,8,8" '
+                     'TileMode="Tile"/></Path.Fill></Path>')
+            return document
+
+        document = tiles(96)
         refused, noMemory = -132, -3
         for call, code, status in [(1, refused, 0), (0, refused, 1), (1, noMemory, 1)]:
             job = record(document, f"format=cmyk32;with=colors;fail=convertImageEx:{call}:{code}")
             inks = [plane.getpixel((48, 48)) for plane in job.planes]
             self.assertEqual((job.status, inks), (status, [] if status else [0, 255, 255, 0]))
+        # Smaller than a pixel: one colour, which keeps its profile when that is not to blame.
+        for code, keeps in [(refused, False), (noMemory, True)]:
+            job = record(tiles(0.1), f"format=cmyk32;with=colors;fail=convertColorEx:1:{code}")
+            first, second = re.findall(r"convertColorEx from=(\d+)", job.calls)
+            self.assertEqual((job.status, first == second), (0, keeps))
 
     def test_a_flush_of_the_caches_acts_at_the_next_band(self):
         full, half = (255, 255), (127, 127)

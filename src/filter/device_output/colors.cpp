@@ -135,8 +135,9 @@ bool rovOut::convertColor(uint32_t sourceSpace, const pntColor_t& source, uint32
         return fail(pntOutConversion);
     const uint16_t encoding = to.flags;
     IMO_OBJINFO info = objectInfo(hints, bounds);
-    if (!mapImoError(function(module_.handle, sourceSpace, &from, destinationSpace, &to, &info)) ||
-        to.flags != encoding || to.channels * pntColorSampleSize(destination) > sizeof to.samples)
+    if (!mapImoError(function(module_.handle, sourceSpace, &from, destinationSpace, &to, &info)))
+        return false;
+    if (to.flags != encoding || to.channels * pntColorSampleSize(destination) > sizeof to.samples)
         return fail(pntOutConversion);
     destination.channels = to.channels;
     destination.alpha = source.alpha;
