@@ -342,6 +342,14 @@ void unary(Exec& exec) {
     exec.push(operation(exec.pop()));
 }
 
+// Cut towards zero, not rounded: font programs unpack numbers with it.
+std::int32_t divide(std::int32_t a, std::int32_t b) {
+    constexpr std::int64_t most = 0x7FFFFFFF;
+    if (b == 0)
+        return cmnFixDiv(a, b, 6);
+    return static_cast<std::int32_t>(std::clamp(std::int64_t{a} * 64 / b, -most, most));
+}
+
 std::int32_t isOddPixel(std::int32_t value) {
     return fzenTtRoundValue(FzenTtGraphicsState{}, value, 0) >> 6 & 1;
 }
@@ -590,7 +598,7 @@ constexpr Entry entries[] = {
     {0x5F, 0x5F, setState<&S::deltaShift>},
     {0x60, 0x60, binary<fzenWrapAdd>},
     {0x61, 0x61, binary<fzenWrapSubtract>},
-    {0x62, 0x62, binary<[](std::int32_t a, std::int32_t b) { return cmnFixDiv(a, b, 6); }>},
+    {0x62, 0x62, binary<divide>},
     {0x63, 0x63, binary<[](std::int32_t a, std::int32_t b) { return cmnFixMul(a, b, 6); }>},
     {0x64, 0x64, unary<[](std::int32_t v) { return v < 0 ? fzenWrapSubtract(0, v) : v; }>},
     {0x65, 0x65, unary<[](std::int32_t v) { return fzenWrapSubtract(0, v); }>},

@@ -134,6 +134,7 @@ TEST_CASE("stack, arithmetic and questions") {
         {"DUP POP", push({4, 6}) + Code{0x21, 0x20}, {4, 4}},
         {"SUB", push({5, 7}) + Code{0x61}, {-2}},
         {"DIV", push({64, 128}) + Code{0x62}, {32}},
+        {"DIV cuts", push({28, 1024}) + Code{0x62} + push({-28, 1024}) + Code{0x62}, {1, -1}},
         {"DIV by 0", push({1, 0}) + Code{0x62}, {most}},
         {"DIV 0 by 0", push({0, 0}) + Code{0x62}, {-most}},
         {"MUL", push({96, -128}) + Code{0x63}, {-192}},
