@@ -346,13 +346,8 @@ uint16_t cmnOtf::charToGlyph(char32_t c, bool retry) const {
     const uint32_t code = codePage_ ? codePage_->encode(static_cast<char16_t>(c)) : c;
     uint32_t glyph = codePage_ && code == 0 ? 0 : lookup(code);
     const bool symbols = mapPlatform_ == 3 && mapEncoding_ == 0;
-    if (glyph == 0 && retry && symbols && !wide) {
-        // Symbol fonts keep their characters from a code of their own on, mostly from 0xF020.
-        if (os2_.holds(64, 4))
-            glyph = lookup((code + os2_.u16(64) - 32) & 0xFFFF);
-        if (glyph == 0)
-            glyph = lookup((code + 0xF000) & 0xFFFF);
-    }
+    if (glyph == 0 && retry && symbols && !wide)
+        glyph = lookup(code + 0xF000);  // where symbol fonts keep their characters
     return static_cast<uint16_t>(glyph);
 }
 

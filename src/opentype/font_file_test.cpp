@@ -232,12 +232,12 @@ TEST_CASE("symbol fonts, code pages, names") {
     cmap += std::string(6, '\0') + std::string("\xF0\xFE\xFF\xFF\0\0\xF0\x20\xFF\xFF", 10) +
             std::string("\x0F\xE3\0\1\0\0\0\0", 8);
     tables.tables["cmap"] = cmap;
-    for (const size_t os2Size : {size_t{0}, size_t{96}}) {
-        tables.tables["OS/2"].resize(os2Size ? os2Size : 64);
-        if (os2Size)
-            tables.put16("OS/2", 64, 0xF020);
+    // Cut-down fonts state the smallest character that they were left.
+    for (const uint32_t smallest : {0xF020, 0xF030}) {
+        tables.put16("OS/2", 64, smallest);
         file = tables.file();
         CHECK(reader(file).charToGlyph(u'A') == 3 + 0x21);
+        CHECK(reader(file).charToGlyph(u'\x10') == 0);
         CHECK(reader(file).charToGlyph(u'A', false) == 0);
         CHECK(reader(file).charToGlyph(0xF041, false) == 3 + 0x21);
     }
