@@ -14,6 +14,9 @@
 #include "resource_parts/image.h"
 
 // What the parts of one image format have in common. Failures are recorded and thrown.
+//
+// Pixels that are missing or can't be decoded fail an image. Damage that the decoder gets over, and
+// damage of what no pixel needs (sums, end markers, an embedded profile), is at most an event.
 
 using xpsBytes = std::vector<uint8_t, cmnAllocator<uint8_t>>;
 

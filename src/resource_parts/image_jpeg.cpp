@@ -4,8 +4,8 @@
 // the number of pieces, the bytes. An APP1 marker with "Exif", NUL, NUL holds a TIFF directory that
 // may state the resolution.
 //
-// libjpeg goes on after damage and leaves gray where data is missing. Damage is recorded; data that
-// ends before the last row fails the decode.
+// libjpeg goes on after damage and leaves gray where data is missing. Damage is recorded, and data
+// that ends within the last row of blocks is no more than that; what ends earlier fails the decode.
 #include <algorithm>
 #include <cstring>
 
@@ -95,7 +95,7 @@ class Decompressor {
     void run(const Work& work) {
         if (!jump_.run(work))
             fail();
-        if (cut_ || (ended_ && needsEnd_ && !isComplete()))
+        if (cut_ || (ended_ && needsEnd_ && !isLastScan()))
             xpsImageFail(image_, cmnFailed, location_, "%ls: JPEG data ends before the image does");
     }
 
@@ -144,14 +144,19 @@ class Decompressor {
         source_.next_input_byte = ended_ ? end : input_.data();
         source_.bytes_in_buffer = ended_ ? sizeof end : static_cast<size_t>(got);
     }
-    // Whether a progressive image lacks nothing but its end marker, as some do: every coefficient
-    // has come down to its last bit.
-    bool isComplete() const noexcept {
-        if (!codec_.coef_bits || codec_.arith_code)
+    // Whether the scan that was begun last is the last of all: there is one for every component,
+    // and in a progressive image every coefficient comes down to its last bit. Arithmetic coding
+    // leaves out what it can, so that only the end marker tells.
+    bool isLastScan() const noexcept {
+        if (codec_.arith_code)
             return false;
-        const int* const bits = codec_.coef_bits[0];
-        return std::all_of(bits, bits + codec_.num_components * DCTSIZE2,
-                           [](int missing) { return missing == 0; });
+        for (int i = 0; i < codec_.num_components; ++i) {
+            const int* const missing = codec_.coef_bits ? codec_.coef_bits[i] : nullptr;
+            if (!codec_.comp_info[i].quant_table ||
+                (missing && std::any_of(missing, missing + DCTSIZE2, [](int n) { return n != 0; })))
+                return false;
+        }
+        return true;
     }
     void skip(long n) {
         while (n > 0 && static_cast<size_t>(n) > source_.bytes_in_buffer) {
@@ -167,7 +172,8 @@ class Decompressor {
     }
     void warned() noexcept {
         const int code = errors_.msg_code;
-        if (code == JWRN_HIT_MARKER && ended_)
+        const bool lastRow = codec_.input_iMCU_row + 1 >= codec_.total_iMCU_rows;
+        if (code == JWRN_HIT_MARKER && ended_ && !(lastRow && isLastScan()))
             cut_ = true;
         const bool damage = code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE ||
                             code == JWRN_ARITH_BAD_CODE || code == JWRN_MUST_RESYNC;

@@ -92,10 +92,12 @@ TEST_CASE("JPEG images decode as djpeg does") {
         {"-quality 95 -sample 1x1 -restart 1", 3},
         {"-quality 85 -sample 2x1", 3},
         {"-quality 80 -progressive", 3},
+        {"-quality 80 -scans scans", 3},
         {"-quality 80 -arithmetic", 3},
     };
     TestFolder folder;
     TestImages images;
+    folder.write("scans", "0;\n1;\n2;\n");  // a channel after the other
     for (const Case& c : cases) {
         INFO(std::string(c.options));
         folder.write("in.pnm", writePixmap(testPixmap(203, 99, c.channels, 255)));
@@ -107,10 +109,15 @@ TEST_CASE("JPEG images decode as djpeg does") {
         checkRectangles(*image);
         // Damage shows where the decoder notices it; what is missing always does.
         const std::string data = folder.read("a.jpg");
-        checkDamage(opcKindJpeg, data, 60);
-        // But for the end marker, which some files lack.
-        if (!std::strstr(c.options, "arithmetic"))
-            decodeWhole(*images.open(opcKindJpeg, data.substr(0, data.size() - 2)));
+        checkDamage(opcKindJpeg, data, 60, data.size() / 3);
+        if (std::strstr(c.options, "arithmetic"))
+            continue;
+        // But for the end marker, which some files lack, and the last blocks, which are damage.
+        TestLog log;
+        decodeWhole(*images.open(opcKindJpeg, data.substr(0, data.size() - 2)));
+        CHECK(log.text() == "");
+        decodeWhole(*images.open(opcKindJpeg, data.substr(0, data.size() - 4)));
+        CHECK(log.text().find("JPEG data is damaged") != std::string::npos);
     }
 }
 

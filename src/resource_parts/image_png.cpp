@@ -435,8 +435,11 @@ void Png::queryInfo(xpsImage& image, xpsImageInfo& info) const {
         info.xRes = xpsImageResolution(wordAt(chunks.resolution.data()) * 0.0254f);
         info.yRes = xpsImageResolution(wordAt(chunks.resolution.data() + 4) * 0.0254f);
     }
-    if (!chunks.profile.empty() && !inflateProfile(chunks.profile, info.profile))
-        xpsImageFail(image, cmnFailed, queryLocation, "%ls: Failed to inflate profile for image");
+    if (!chunks.profile.empty() && !inflateProfile(chunks.profile, info.profile)) {
+        info.profile.clear();
+        cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecord, queryLocation,
+                         "%ls: Failed to inflate profile for image", image.name());
+    }
 }
 
 void Png::encode(xpsImage& image, cmnStream& stream, const xpsImageInfo& info,

@@ -126,3 +126,28 @@ TEST_CASE("PNG images whose rows are all there are read, whatever their sums and
     }
     CHECK(images.log.text() == "");
 }
+
+TEST_CASE("PNG images whose profile is damaged are read without it") {
+    TestFolder folder;
+    TestImages images;
+    const Pixmap wanted = testPixmap(40, 30, 3, 255);
+    folder.write("in.pnm", writePixmap(wanted));
+    REQUIRE(folder.run("pnmtopng in.pnm > a.png 2> log"));
+    const std::string plain = folder.read("a.png");
+    // "profile", stored without compression, and its sum.
+    const std::string good("\x78\x01\x01\x07\0\xF8\xFFprofile\x0B\xFE\x02\xF2", 18);
+    const auto open = [&](const std::string& profile) {
+        const std::string data = "iCCPname" + std::string(2, '\0') + profile;
+        const std::string chunk = std::string(3, '\0') + char(data.size() - 4) + data + "sum.";
+        return images.open(opcKindPng, std::string(plain).insert(33, chunk));
+    };
+    CHECK(profileOf(*open(good)) == "profile");
+    for (const std::string& profile :
+         {good.substr(0, 14), good.substr(0, 17) + "?", good.substr(0, 10), std::string("?")}) {
+        TestLog log;
+        const auto image = open(profile);
+        CHECK(profileOf(*image) == "none");
+        CHECK(log.text().find("Failed to inflate profile for image") != std::string::npos);
+        CHECK(colorsOf(*image) == wanted);
+    }
+}

@@ -28,8 +28,7 @@ class File {
             throw std::bad_alloc();
         TIFFOpenOptionsSetMaxSingleMemAlloc(options, largestBlock);
         TIFFOpenOptionsSetErrorHandlerExtR(options, keepMessage, this);
-        TIFFOpenOptionsSetWarningHandlerExtR(
-            options, [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
+        TIFFOpenOptionsSetWarningHandlerExtR(options, keepWarning, this);
         errno = 0;
         tiff_.reset(TIFFClientOpenExt(
             "image", mode, this, read, write, seek, [](thandle_t) { return 0; }, size, nullptr,
@@ -53,6 +52,9 @@ class File {
         xpsImageFail(image_, cmnFailed, location_, "%ls: %s. %s", what, message_);
     }
 
+    // What libtiff says of a colour map that it can't read; it takes the indexes for grays then.
+    const char* colorMapWarning() const noexcept { return colorMapWarning_; }
+
     template <class Value>
     Value get(uint32_t tag, Value otherwise) const {
         Value value;
@@ -69,6 +71,14 @@ class File {
         char* message = static_cast<File*>(self)->message_;
         if (!*message)
             std::vsnprintf(message, sizeof message_, format, args);
+        return 1;
+    }
+    static int keepWarning(TIFF*, void* self, const char*, const char* format, va_list args) {
+        char* const kept = static_cast<File*>(self)->colorMapWarning_;
+        char text[sizeof colorMapWarning_];
+        std::vsnprintf(text, sizeof text, format, args);
+        if (!*kept && std::strstr(text, "ColorMap"))
+            std::strcpy(kept, text);
         return 1;
     }
     static xpsCodecStream& streamOf(thandle_t handle) {
@@ -108,6 +118,7 @@ class File {
     xpsCodecStream stream_;
     bool writes_;
     char message_[160] = "";
+    char colorMapWarning_[160] = "";
     struct Close {
         void operator()(TIFF* tiff) const noexcept { TIFFClose(tiff); }
     };
@@ -115,6 +126,17 @@ class File {
 };
 
 // --- header ---
+
+// Those that are read. One is missing on purpose: LZMA lets the file say how much memory its
+// decoder takes, up to 4 GB.
+constexpr uint16_t compressions[] = {
+    COMPRESSION_NONE,      COMPRESSION_CCITTRLE,      COMPRESSION_CCITTFAX3,
+    COMPRESSION_CCITTFAX4, COMPRESSION_LZW,           COMPRESSION_OJPEG,
+    COMPRESSION_JPEG,      COMPRESSION_NEXT,          COMPRESSION_CCITTRLEW,
+    COMPRESSION_PACKBITS,  COMPRESSION_THUNDERSCAN,   COMPRESSION_PIXARLOG,
+    COMPRESSION_DEFLATE,   COMPRESSION_ADOBE_DEFLATE, COMPRESSION_JBIG,
+    COMPRESSION_LERC,      COMPRESSION_ZSTD,          COMPRESSION_WEBP,
+};
 
 struct Layout {
     uint16_t samples, bits, compression, photometric, sampleFormat;
@@ -360,6 +382,10 @@ void Tiff::queryInfo(xpsImage& image, xpsImageInfo& info) const {
         xpsImageFail(image, cmnFailed, location, "%ls: TIFF missing ImageLength field.");
 
     const Layout layout(file);
+    if (std::find(std::begin(compressions), std::end(compressions), layout.compression) ==
+        std::end(compressions))
+        xpsImageFail(image, cmnNotSupported, location, "%ls: TIFF compression %i is not supported",
+                     layout.compression);
     const uint32_t colors = layout.colors();
     if (!colors || layout.samples < colors)
         xpsImageFail(image, cmnInvalid, location,
@@ -401,6 +427,9 @@ void Tiff::queryInfo(xpsImage& image, xpsImageInfo& info) const {
         layout.unpack(format);
         info.palette = {};
     }
+    if (*file.colorMapWarning())
+        cmnErrorLog::Add(cmnAboutImages, cmnInvalid, cmnRecord, location, "%ls: %s", image.name(),
+                         file.colorMapWarning());
 
     const double perInch =
         file.get<uint16_t>(TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH) == RESUNIT_CENTIMETER ? 2.54 : 1;

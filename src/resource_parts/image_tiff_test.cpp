@@ -23,6 +23,10 @@ TEST_CASE("TIFF images of every kind decode as tifftopnm does") {
         {"color 8, deflated planes", 3, 255, 256, "-truecolor -none", "-p separate -c zip -r 11",
          xpsPixelRgb},
         {"color 16", 3, 65535, 65536, "-truecolor -none", "-c zip", xpsPixelRgb},
+        {"color 8, zstd", 3, 255, 256, "-truecolor -none", "-c zstd",
+         xpsPixelRgb | xpsPixelCompressed},
+        {"color 8, jpeg", 3, 255, 256, "-truecolor -none", "-c jpeg:r -r 48",
+         xpsPixelRgb | xpsPixelCompressed},
         {"palette 4", 3, 255, 2, "-indexbits=4", "", xpsPixelRgb | xpsPixelIndexed},
         {"palette 8", 3, 255, 5, "-indexbits=8", "-c lzw", xpsPixelRgb | xpsPixelIndexed},
     };
@@ -43,8 +47,27 @@ TEST_CASE("TIFF images of every kind decode as tifftopnm does") {
         const std::string data = folder.read("a.tif");
         checkDamage(opcKindTiff, data, 60, data.size() / 4);
     }
-    REQUIRE(folder.run("tiffcp -t -w 32 -l 32 b.tif a.tif"));
-    CHECK_FALSE(images.open(opcKindTiff, folder.read("a.tif"))->info());
+    for (const char* unread : {"-t -w 32 -l 32", "-c lzma"}) {
+        REQUIRE(folder.run("tiffcp " + std::string(unread) + " b.tif a.tif"));
+        TestLog log;
+        CHECK_FALSE(images.open(opcKindTiff, folder.read("a.tif"))->info());
+        CHECK(log.text().find("not supported") != std::string::npos);
+    }
+}
+
+TEST_CASE("a TIFF palette that can't be read leaves an event") {
+    TestFolder folder;
+    TestImages images;
+    folder.write("in.pnm", writePixmap(testPixmap(40, 30, 3, 255, 5)));
+    REQUIRE(folder.run("pamtotiff -none -indexbits=8 in.pnm > a.tif 2> log"));
+    std::string data = folder.read("a.tif");
+    CHECK(images.open(opcKindTiff, data)->info());
+    CHECK(images.log.text() == "");
+    const size_t entry = data.find(std::string("\x40\x01\x03\0\0\x03\0\0", 8));
+    REQUIRE(entry != std::string::npos);
+    data[entry + 5] = 2;  // too few colours
+    CHECK(images.open(opcKindTiff, data)->info());
+    CHECK(images.log.text().find("ColorMap") != std::string::npos);
 }
 
 TEST_CASE("images written as PNG and TIFF are read the same") {
