@@ -20,6 +20,12 @@ template <class... Args>
     throw cmnException(location, format, args...);  // the log threw already
 }
 
+// For what the reader can do without: an event only.
+template <class... Args>
+void remark(const char* format, const Args&... args) {
+    cmnErrorLog::Add(cmnAboutFonts, cmnInvalid, cmnRecord, opening, format, args...);
+}
+
 // The sum of a table's words; the last one is filled up with zeros.
 uint32_t checksum(otfTable table) {
     cmnMeter::charge(cmnCost::fontBytes, table.size());
@@ -254,11 +260,12 @@ void cmnOtf::initializeTables(std::u16string_view uri, otfTable directory) {
             entry.found = true;
             this->*entry.table = file_.from(offset, length);
             const uint32_t sum = entry.table == &cmnOtf::glyf_ ? checksum(glyf_) : record.u32(4);
+            // A program that changed glyphs may have left the old sum.
             if (sum != record.u32(4))
-                refuse(opening,
-                       "%ls: [M2.39]: Invalid checksum; table: %c%c%c%c; expected: 0x%08X; "
-                       "actual: 0x%08X",
-                       uri, tag[0], tag[1], tag[2], tag[3], record.u32(4), sum);
+                remark(
+                    "%ls: [M2.39]: Invalid checksum; table: %c%c%c%c; expected: 0x%08X; "
+                    "actual: 0x%08X",
+                    uri, tag[0], tag[1], tag[2], tag[3], record.u32(4), sum);
         }
     }
     for (const Entry& entry : entries) {
@@ -304,25 +311,31 @@ void cmnOtf::checkVersions(std::u16string_view uri) const {
     if (const uint32_t version = os2_.u16(0); version > 5)
         refuse(opening, "%ls: [M2.39]: Invalid 'OS/2' table; version: %04X", uri, version);
 
+    // The reader depends on a version where others may have other fields; of 'post' it reads
+    // nothing else, and the fields of 'vhea' are the same in all.
     struct Versions {
         otfTable table;
         const char* tag;
         const char* field;
         uint32_t accepted[4];
+        bool matters;
     };
     const Versions all[] = {
-        {head_, "head", "tableVersion", {0x10000}},
-        {hhea_, "hhea", "version", {0x10000}},
-        {maxp_, "maxp", "tableVersion", {0x10000, 0x5000}},
-        {post_, "post", "formatType", {0x10000, 0x20000, 0x25000, 0x30000}},
-        {vhea_, "vhea", "version", {0x10000, 0x11000}},
-        {vorg_, "VORG", "version", {0x10000}},
+        {head_, "head", "tableVersion", {0x10000}, true},
+        {hhea_, "hhea", "version", {0x10000}, true},
+        {maxp_, "maxp", "tableVersion", {0x10000, 0x5000}, true},
+        {post_, "post", "formatType", {0x10000, 0x20000, 0x25000, 0x30000}, false},
+        {vhea_, "vhea", "version", {0x10000, 0x11000}, false},
+        {vorg_, "VORG", "version", {0x10000}, true},
     };
     for (const Versions& one : all) {
         const uint32_t version = one.table.u32(0);
-        if (one.table && (version == 0 || std::count(one.accepted, one.accepted + 4, version) == 0))
-            refuse(opening, "%ls: [M2.39]: Invalid '%s' table; %s: %04X.%04X", uri, one.tag,
-                   one.field, version >> 16, version & 0xFFFF);
+        if (!one.table || (version && std::count(one.accepted, one.accepted + 4, version) != 0))
+            continue;
+        static constexpr char format[] = "%ls: [M2.39]: Invalid '%s' table; %s: %04X.%04X";
+        if (one.matters)
+            refuse(opening, format, uri, one.tag, one.field, version >> 16, version & 0xFFFF);
+        remark(format, uri, one.tag, one.field, version >> 16, version & 0xFFFF);
     }
 }
 

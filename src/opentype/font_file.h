@@ -26,7 +26,8 @@ struct cmnFaceInfo {
 
 // Reads one face of a TrueType or OpenType font file, or of a collection, held whole in memory.
 //
-// Opening checks what documents must keep to, and throws after an event that begins with `uri`.
+// Opening checks what documents must keep to, and throws after an event that begins with `uri`;
+// where the reader can do without, the event is all.
 // Afterwards nothing fails but where it is said: what a damaged font lacks reads as 0.
 class cmnOtf : public cmnHeapObject {
   public:

@@ -183,12 +183,28 @@ TEST_CASE("a font that breaks the rules is refused with the reason") {
     std::string file = good.file();
     std::swap_ranges(&file[12], &file[28], &file[28]);
     CHECK(refusal(file).find("/font: [M2.39]: Tables out of order; tag #0") == 0);
-    file = good.file();
-    file[file.find("glyf") + 7] ^= 1;
-    CHECK(refusal(file).find("/font: [M2.39]: Invalid checksum; table: glyf; expected: 0x") == 0);
     CHECK(refusal(good.file().substr(0, 100)).find("directory is cut off") != std::string::npos);
     CHECK(refusal(testFont(testNoto), 1000) ==
           "/font: [M2.38]: Invalid face selection; face: 1000");
+}
+
+TEST_CASE("a font opens with wrong numbers that nothing depends on, and an event tells of them") {
+    const auto remark = [](const std::string& file) {
+        Log log;
+        CHECK(reader(file).charToGlyph(u'A'));
+        CHECK(log.count() == 1);
+        return log.last();
+    };
+    TestFontTables font(testFont(testDejaVu));
+    std::string file = font.file();
+    file[file.find("glyf") + 7] ^= 1;
+    CHECK(remark(file).starts_with("/font: [M2.39]: Invalid checksum; table: glyf; expected: 0x"));
+    TestFontTables other = font;
+    other.put16("post", 0, 4);
+    CHECK(remark(other.file()) == "/font: [M2.39]: Invalid 'post' table; formatType: 0004.0000");
+    font.tables["vhea"] = font.tables["hhea"];
+    font.put16("vhea", 2, 2);
+    CHECK(remark(font.file()) == "/font: [M2.39]: Invalid 'vhea' table; version: 0001.0002");
 }
 
 TEST_CASE("a 'CFF ' table that isn't CID-keyed needs a Private dictionary, be it empty") {
@@ -328,7 +344,7 @@ TEST_CASE("no damage makes the reader leave its memory or hang") {
                 face.getFaceInfo();
                 CHECK(std::isfinite(sum));
             } catch (const cmnException&) {
-                CHECK(log.count() == 1);
+                CHECK(log.count() > 0);
             }
         }
     }
