@@ -1,7 +1,6 @@
 #include "xps/copies.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "bitmap/consumer.h"
 #include "config/config.h"
@@ -21,10 +20,6 @@ bool collates(const ptTicket* ticket) {
 }
 
 }  // namespace
-
-void xpsCopies::leaveToPart() {
-    parts = multiply(parts, std::exchange(sent, 1));
-}
 
 ptOwnCopies xpsOwnCopies(const ptTicket* ticket, const cfgBase& configuration,
                          xpsConsumer& device) {
@@ -56,7 +51,8 @@ xpsCopies xpsCopiesOfDocument(const ptTicket* ticket, const ptOwnCopies& own,
 }
 
 xpsCopies xpsCopiesOfSheet(const ptTicket* ticket, const ptOwnCopies& own,
-                           const xpsCopies& document) {
-    const uint32_t copies = multiply(ticket ? ticket->pageCopiesGet() : 1, document.parts);
+                           const xpsCopies& document, bool isOnlySheet) {
+    const uint32_t ofDocument = multiply(document.parts, isOnlySheet ? document.sent : 1);
+    const uint32_t copies = multiply(ticket ? ticket->pageCopiesGet() : 1, ofDocument);
     return own.sheets ? xpsCopies{.sent = copies} : xpsCopies{.told = copies};
 }

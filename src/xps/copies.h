@@ -17,9 +17,6 @@ struct xpsCopies {
     uint32_t sent = 1;   // so often the system sends it
     uint32_t told = 1;   // so many the device makes of it
     uint32_t parts = 1;  // so many there are to be of each of its parts
-
-    // There is only one part: it gets the copies, and the whole is sent once.
-    void leaveToPart();
 };
 
 // What the system makes of the copies that the ticket asks for: all that the device doesn't repeat
@@ -32,5 +29,6 @@ xpsCopies xpsCopiesOfJob(const ptTicket* ticket, const ptOwnCopies& own);
 // `fromJob`: what the document makes of the job's copies, sent or as copies of its parts.
 xpsCopies xpsCopiesOfDocument(const ptTicket* ticket, const ptOwnCopies& own,
                               const xpsCopies& fromJob);
+// A document's only sheet gets the copies that the document would have been sent for.
 xpsCopies xpsCopiesOfSheet(const ptTicket* ticket, const ptOwnCopies& own,
-                           const xpsCopies& document);
+                           const xpsCopies& document, bool isOnlySheet);

@@ -313,11 +313,12 @@ bool xpsPackage::processDoc(xpsConsumer& consumer, xpsDocument& document, ptTick
     readTicket(layout);
     if (!shareCopies(layout, document, fromJob))
         return false;
-    const xpsCopies& copies = layout.copies;  // become less when there is only one sheet
-    for (uint32_t pass = 1; pass <= copies.sent && !consumer.isRedrive(); ++pass) {
+    // What turns out to be one sheet is sent once: the sheet gets the copies.
+    for (uint32_t left = layout.copies.sent; left && !layout.isOneSheet && !consumer.isRedrive();
+         --left) {
         if (!consumer.documentBegin(document.cloneWithTicket(layout.deviceTicket.get()),
-                                    copies.told) ||
-            !runPass(layout, document, isLast && pass == copies.sent) || !consumer.documentEnd())
+                                    layout.copies.told) ||
+            !runPass(layout, document, isLast && left == 1) || !consumer.documentEnd())
             return false;
         document.reread();
     }

@@ -28,8 +28,8 @@ xpsLayoutNUp::Style xpsLayoutBooklet::styleOf(const xpsLayoutDocument& document)
         .pages = 2, .gap = xpsFromMicrometres(gutter ? gutter : usualGutter), .singleLayout = true};
 }
 
-bool xpsLayoutBooklet::page(cmnRef<xpsPage> page) {
-    queue_.push_back(std::move(page));
+bool xpsLayoutBooklet::sheet(xpsSheet sheet) {
+    queue_.push_back(std::move(sheet.front));
     return true;
 }
 
@@ -53,9 +53,9 @@ bool xpsLayoutBooklet::passSide(cmnRef<xpsPage> side) {
     if (side->ticket())
         side->setTicket(backTicket(*side->ticket()).get());
     if (!document_.duplex)
-        return pass(std::move(side));
+        return pass({std::move(side), nullptr});
     if (front_)
-        return passSheet({std::move(front_), std::move(side)});
+        return pass({std::move(front_), std::move(side)});
     front_ = std::move(side);
     return true;
 }
@@ -72,6 +72,5 @@ void xpsLayoutBooklet::pad() {
 bool xpsLayoutBooklet::placePair(size_t left, size_t right) {
     if (document_.booklet->code() == ptBindJapaneseBooklet)
         std::swap(left, right);
-    return xpsLayoutNUp::page(std::move(queue_[left])) &&
-           xpsLayoutNUp::page(std::move(queue_[right]));
+    return add(std::move(queue_[left])) && add(std::move(queue_[right]));
 }

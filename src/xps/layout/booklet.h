@@ -10,7 +10,7 @@ class xpsLayoutBooklet final : public xpsLayoutNUp {
   public:
     explicit xpsLayoutBooklet(xpsLayoutDocument& document);
 
-    bool page(cmnRef<xpsPage> page) override;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:

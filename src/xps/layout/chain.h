@@ -12,7 +12,7 @@ class xpsLayoutChain {
     explicit xpsLayoutChain(xpsLayoutDocument& document);
     ~xpsLayoutChain();
 
-    bool page(cmnRef<xpsPage> page) { return stages_.front()->page(std::move(page)); }
+    bool page(cmnRef<xpsPage> page) { return stages_.front()->sheet({std::move(page), nullptr}); }
     bool flush() { return stages_.front()->flush(); }
 
   private:

@@ -30,7 +30,7 @@ bool xpsLayoutKelCover::passCover(xpsSheet sheet) {
     sheet.front->set(mark_);
     if (sheet.back)
         sheet.back->set(mark_);
-    return passSheet(std::move(sheet));
+    return pass(std::move(sheet));
 }
 
 xpsSheet xpsLayoutKelCover::createBlankCover(const xpsPage& page) const {
@@ -39,7 +39,7 @@ xpsSheet xpsLayoutKelCover::createBlankCover(const xpsPage& page) const {
 
 bool xpsLayoutKelCoverFront::sheet(xpsSheet sheet) {
     if (made_)
-        return passSheet(std::move(sheet));
+        return pass(std::move(sheet));
     if (document_.duplex && setting_.code() == ptCoverPrintBoth && !sheet.back) {
         if (!first_) {
             first_ = std::move(sheet.front);
@@ -49,7 +49,7 @@ bool xpsLayoutKelCoverFront::sheet(xpsSheet sheet) {
     }
     made_ = true;
     return setting_.code() == ptCoverBlank
-               ? passSheet(createBlankCover(*sheet.front)) && passSheet(std::move(sheet))
+               ? pass(createBlankCover(*sheet.front)) && pass(std::move(sheet))
                : passCover(std::move(sheet));
 }
 
@@ -65,7 +65,7 @@ bool xpsLayoutKelCoverBack::sheet(xpsSheet sheet) {
     const size_t pages = !document_.duplex && setting_.code() == ptCoverPrintBoth ? 2 : 1;
     while (candidates_ > pages || (candidates_ && !mayBeCover(held_.front()))) {
         candidates_ -= mayBeCover(held_.front());
-        if (!passSheet(takeHeld()))
+        if (!pass(takeHeld()))
             return false;
     }
     return true;
@@ -86,7 +86,7 @@ bool xpsLayoutKelCoverBack::flush() {
     if (!held_.empty() && !passLast(takeHeld()))
         return false;
     while (!held_.empty())
-        if (!passSheet(takeHeld()))
+        if (!pass(takeHeld()))
             return false;
     return xpsLayout::flush();
 }
@@ -94,7 +94,7 @@ bool xpsLayoutKelCoverBack::flush() {
 bool xpsLayoutKelCoverBack::passLast(xpsSheet last) {
     if (setting_.code() == ptCoverBlank) {
         xpsSheet cover = createBlankCover(last.back ? *last.back : *last.front);
-        return passSheet(std::move(last)) && passSheet(std::move(cover));
+        return pass(std::move(last)) && pass(std::move(cover));
     }
     // For one page the cover takes the front when the back is blank, else the back, and then the
     // front stays behind on a sheet of its own.

@@ -7,11 +7,11 @@ class ptKelCover;
 
 // Makes a sheet of the cover's media from the pages at one end of the document. A booklet's sheet
 // becomes the cover as it is.
-class xpsLayoutKelCover : public xpsSheetLayout {
+class xpsLayoutKelCover : public xpsLayout {
   protected:
     // `mark` is the xpsPageFlag that the cover's sides get.
     xpsLayoutKelCover(xpsLayoutDocument& document, const ptKelCover& setting, uint32_t mark)
-        : xpsSheetLayout(document), setting_(setting), mark_(mark) {}
+        : xpsLayout(document), setting_(setting), mark_(mark) {}
 
     // Of a single page, the option says on which side it comes.
     bool passCover(xpsSheet sheet);
@@ -27,11 +27,10 @@ class xpsLayoutKelCoverFront final : public xpsLayoutKelCover {
   public:
     explicit xpsLayoutKelCoverFront(xpsLayoutDocument& document)
         : xpsLayoutKelCover(document, *document.frontCover, xpsPageFrontCover) {}
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
-
     cmnRef<xpsPage> first_;  // waits for the second page of the cover
     bool made_ = false;
 };
@@ -41,10 +40,10 @@ class xpsLayoutKelCoverBack final : public xpsLayoutKelCover {
   public:
     explicit xpsLayoutKelCoverBack(xpsLayoutDocument& document)
         : xpsLayoutKelCover(document, *document.backCover, xpsPageBackCover) {}
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
     xpsSheet takeHeld();
     bool passLast(xpsSheet last);
     bool mayBeCover(const xpsSheet& sheet) const;

@@ -5,28 +5,28 @@
 #include "bitmap/consumer.h"
 #include "ticket/settings/sheet.h"
 
-bool xpsPackage::PageLoad::page(cmnRef<xpsPage> page) {
+bool xpsPackage::PageLoad::sheet(xpsSheet sheet) {
     const xpsPackage& package = document_.package;
-    return page->load() &&
-           (package.errors ? package.errors->attach(*page) : page->xamlLoad(true)) &&
-           !package.cancelled() && pass(std::move(page));
+    xpsPage& page = *sheet.front;
+    return page.load() && (package.errors ? package.errors->attach(page) : page.xamlLoad(true)) &&
+           !package.cancelled() && pass(std::move(sheet));
 }
 
 bool xpsPackage::PageSmartCollate::sheet(xpsSheet sheet) {
     if (passed_)
-        return passSheet(std::move(sheet));
+        return pass(std::move(sheet));
     if (!first_.front) {
         first_ = std::move(sheet);
         return true;
     }
     passed_ = true;
-    return passSheet(std::move(first_)) && passSheet(std::move(sheet));
+    return pass(std::move(first_)) && pass(std::move(sheet));
 }
 
 bool xpsPackage::PageSmartCollate::flush() {
     if (first_.front) {
-        document_.copies.leaveToPart();
-        if (!passSheet(std::move(first_)))
+        document_.isOneSheet = true;
+        if (!pass(std::move(first_)))
             return false;
     }
     return xpsLayout::flush();
@@ -38,7 +38,9 @@ bool xpsPackage::PageSink::sheet(xpsSheet sheet) {
         return false;
     const cmnRef<ptTicket> ticket = ticketOf(*front);
     const ptOwnCopies own = xpsOwnCopies(ticket.get(), document_.configuration, document_.consumer);
-    const xpsCopies copies = xpsCopiesOfSheet(ticket.get(), own, document_.copies);
+    const xpsCopies copies =
+        xpsCopiesOfSheet(ticket.get(), own, document_.copies, document_.isOneSheet);
+    front->set(xpsPageHasBack, static_cast<bool>(back));
     setDeviceTicket(*front, own, copies.told);
     if (back)
         setDeviceTicket(*back, own, copies.told);

@@ -7,31 +7,30 @@
 class xpsPackage::PageLoad final : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    bool sheet(xpsSheet sheet) override;
 };
 
 // Finds out whether a document that is to be repeated has only one sheet. Then it is not: the sheet
 // gets the copies.
-class xpsPackage::PageSmartCollate final : public xpsSheetLayout {
+class xpsPackage::PageSmartCollate final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
-
     xpsSheet first_;
     bool passed_ = false;  // there is more than one sheet
 };
 
 // The last stage: settles who makes the copies of each sheet, and hands its sides to the consumer.
-class xpsPackage::PageSink final : public xpsSheetLayout {
+class xpsPackage::PageSink final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override { return true; }
 
   private:
-    bool sheet(xpsSheet sheet) override;
     void setDeviceTicket(xpsPage& page, const ptOwnCopies& own, uint32_t copies);
     cmnRef<ptTicket> getCopyCountTicket(cmnRef<ptTicket> ticket, uint32_t copies);
     bool deliverSide(cmnRef<xpsPage>& side, uint32_t copies, bool last);

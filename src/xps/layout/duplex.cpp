@@ -34,7 +34,7 @@ bool xpsLayoutManualDuplex::sheet(xpsSheet sheet) {
         backs_.push_back(std::move(sheet.back));
     }
     if (!document_.consumer.manualDuplexReverseFronts())
-        return passSheet({std::move(sheet.front), nullptr});
+        return pass({std::move(sheet.front), nullptr});
     fronts_.push_back(std::move(sheet.front));
     return true;
 }
@@ -78,13 +78,13 @@ bool xpsLayoutManualDuplex::passSides(std::vector<cmnRef<xpsPage>>& sides, bool 
     if (lastFirst)
         std::reverse(sides.begin(), sides.end());
     return std::all_of(sides.begin(), sides.end(), [this](cmnRef<xpsPage>& side) {
-        return passSheet({std::move(side), nullptr});
+        return pass({std::move(side), nullptr});
     });
 }
 
 bool xpsLayoutCsmSideReorder::sheet(xpsSheet sheet) {
     if (!document_.consumer.wantsSideOrder())
-        return passSheet(std::move(sheet));
+        return pass(std::move(sheet));
     sheets_.push_back(std::move(sheet));
     return true;
 }
@@ -94,7 +94,7 @@ bool xpsLayoutCsmSideReorder::flush() {
         !document_.consumer.querySideOrder(document_.package, document_.ticket.get(), sheets_))
         return false;
     for (; !sheets_.empty(); sheets_.pop_front())
-        if (!passSheet(std::move(sheets_.front())))
+        if (!pass(std::move(sheets_.front())))
             return false;
     return xpsLayout::flush();
 }

@@ -7,13 +7,13 @@
 
 // Puts two sides on each sheet. A front for which there is no back gets a blank one. Sheets that an
 // earlier stage has made stay as they are.
-class xpsLayoutDuplex final : public xpsSheetLayout {
+class xpsLayoutDuplex final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
     bool passReady(xpsSheet sheet);
 
     xpsSidePairing pairing_;
@@ -22,13 +22,13 @@ class xpsLayoutDuplex final : public xpsSheetLayout {
 
 // For printers whose sheets are turned by hand: first all fronts, then all backs, each as a sheet
 // of one side. As many backs as fronts come, so that each gets behind its own front.
-class xpsLayoutManualDuplex final : public xpsSheetLayout {
+class xpsLayoutManualDuplex final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
     void matchCopies(const xpsPage& front, xpsPage& back);
     bool passSides(std::vector<cmnRef<xpsPage>>& sides, bool lastFirst);
 
@@ -37,13 +37,12 @@ class xpsLayoutManualDuplex final : public xpsSheetLayout {
 };
 
 // Lets the device choose the order of the sides.
-class xpsLayoutCsmSideReorder final : public xpsSheetLayout {
+class xpsLayoutCsmSideReorder final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
-
     xpsSheetQueue sheets_;
 };

@@ -4,22 +4,21 @@
 
 #include "xps/package.h"
 
-bool xpsLayoutMediaException::page(cmnRef<xpsPage> page) {
+void xpsLayoutMediaException::change(xpsPage& side) {
     const ptMediaType* type = nullptr;
     const ptInputBin* bin = nullptr;
-    for (const ptMediaException* entry : entriesFor(*page)) {
+    for (const ptMediaException* entry : entriesFor(side)) {
         const ptSheetMedia& media = entry->media();
         type = media.type ? &*media.type : type;
         bin = media.bin ? &*media.bin : bin;
     }
     if (type || bin) {
         const cmnRef<ptTicket> ticket =
-            tickets_[{type, bin}].get(page->ticket(), document_.package, [&](ptTicket& own) {
+            tickets_[{type, bin}].get(side.ticket(), document_.package, [&](ptTicket& own) {
                 return (!type || own.pageMediaTypeSet(type)) && (!bin || own.pageInputBinSet(bin));
             });
-        page->setTicket(ticket.get());
+        side.setTicket(ticket.get());
     }
-    return pass(std::move(page));
 }
 
 bool xpsLayoutBlankException::sheet(xpsSheet sheet) {
@@ -32,12 +31,12 @@ bool xpsLayoutBlankException::sheet(xpsSheet sheet) {
             xpsSheet blank = createBlankSheet(*side, *tickets.get(*side));
             if (entry->placement() == ptAfterExceptionPages && !document_.reverse)
                 behind.push_back(std::move(blank));
-            else if (!passSheet(std::move(blank)))
+            else if (!pass(std::move(blank)))
                 return false;
         }
     }
-    if (!passSheet(std::move(sheet)))
+    if (!pass(std::move(sheet)))
         return false;
     return std::all_of(behind.rbegin(), behind.rend(),
-                       [this](xpsSheet& blank) { return passSheet(std::move(blank)); });
+                       [this](xpsSheet& blank) { return pass(std::move(blank)); });
 }

@@ -10,7 +10,7 @@
 // unchanged.
 
 // One stage serves all of the document's exceptions of one class.
-template <class Exception, class Stage = xpsLayout>
+template <class Exception, class Stage = xpsSideLayout>
 class xpsLayoutException : public Stage {
   public:
     explicit xpsLayoutException(xpsLayoutDocument& document) : Stage(document) {
@@ -38,7 +38,7 @@ class xpsLayoutException : public Stage {
 class xpsLayoutMediaException final : public xpsLayoutException<ptMediaException> {
   public:
     using xpsLayoutException::xpsLayoutException;
-    bool page(cmnRef<xpsPage> page) override;
+    void change(xpsPage& side) override;
 
   private:
     std::map<std::pair<const ptMediaType*, const ptInputBin*>, xpsTicketCache> tickets_;
@@ -46,12 +46,11 @@ class xpsLayoutMediaException final : public xpsLayoutException<ptMediaException
 
 // Adds blank sheets before or behind pages; that of a later entry lies nearer to its page. Pages
 // that are bound to one sheet already have the blank ones of both around them.
-class xpsLayoutBlankException final : public xpsLayoutException<ptBlankException, xpsSheetLayout> {
+class xpsLayoutBlankException final : public xpsLayoutException<ptBlankException, xpsLayout> {
   public:
     using xpsLayoutException::xpsLayoutException;
-
-  private:
     bool sheet(xpsSheet sheet) override;
 
+  private:
     std::map<const ptBlankException*, xpsSheetTickets> tickets_;
 };

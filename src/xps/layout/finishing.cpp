@@ -17,27 +17,26 @@ void fitArea(xpsPage& page, ptTicket* ticket, int32_t kind) {
 
 }  // namespace
 
-bool xpsLayoutMirror::page(cmnRef<xpsPage> page) {
-    const cmnRef<ptTicket> ticket = ticketOf(*page);
+void xpsLayoutMirror::change(xpsPage& side) {
+    const cmnRef<ptTicket> ticket = ticketOf(side);
     const ptPageMirrorImage* mirror = ticket ? ticket->get<ptPageMirrorImage>() : nullptr;
     if (mirror && mirror->code() != ptMirrorNone) {
-        const cmnVec2 size = page->mediaSize(ticket.get(), true);
+        const cmnVec2 size = side.mediaSize(ticket.get(), true);
         // What has been fitted into an area stays in it.
-        const cmnRect around = page->has(xpsPageFitted) ? areaKept(*page, ticket.get())
-                                                        : cmnRect{0, 0, size.x, size.y};
-        page->contentsWrap(mirror->code() == ptMirrorWidth
-                               ? cmnMatrix(-1, 0, 0, 1, around.x0 + around.x1, 0)
-                               : cmnMatrix(1, 0, 0, -1, 0, around.y0 + around.y1),
-                           nullptr);
+        const cmnRect around =
+            side.has(xpsPageFitted) ? areaKept(side, ticket.get()) : cmnRect{0, 0, size.x, size.y};
+        side.contentsWrap(mirror->code() == ptMirrorWidth
+                              ? cmnMatrix(-1, 0, 0, 1, around.x0 + around.x1, 0)
+                              : cmnMatrix(1, 0, 0, -1, 0, around.y0 + around.y1),
+                          nullptr);
     }
-    return pass(std::move(page));
 }
 
 bool xpsLayoutBindingShift::sheet(xpsSheet sheet) {
     shift(*sheet.front, false);
     if (sheet.back)
         shift(*sheet.back, true);
-    return passSheet(std::move(sheet));
+    return pass(std::move(sheet));
 }
 
 void xpsLayoutBindingShift::shift(xpsPage& side, bool isBack) {
@@ -55,19 +54,17 @@ void xpsLayoutBindingShift::shift(xpsPage& side, bool isBack) {
         side.contentsWrap({1, 0, 0, 1, x, y}, &clip);
 }
 
-bool xpsLayoutDocumentMargins::page(cmnRef<xpsPage> page) {
-    fitArea(*page, ticketOf(*page).get(), cfgAreaAlternate);
-    return pass(std::move(page));
+void xpsLayoutDocumentMargins::change(xpsPage& side) {
+    fitArea(side, ticketOf(side).get(), cfgAreaAlternate);
 }
 
-bool xpsLayoutOverspray::page(cmnRef<xpsPage> page) {
-    const cmnRef<ptTicket> ticket = ticketOf(*page);
+void xpsLayoutOverspray::change(xpsPage& side) {
+    const cmnRef<ptTicket> ticket = ticketOf(side);
     const ptPageBorderless* borderless = ticket ? ticket->get<ptPageBorderless>() : nullptr;
     if (borderless && borderless->code() == ptBorderlessOverspray) {
-        fitArea(*page, ticket.get(), cfgAreaOverspray);
-        page->set(xpsPageOverspray);
+        fitArea(side, ticket.get(), cfgAreaOverspray);
+        side.set(xpsPageOverspray);
     }
-    return pass(std::move(page));
 }
 
 bool xpsLayoutSideRanges::sheet(xpsSheet sheet) {
@@ -101,7 +98,7 @@ bool xpsLayoutReverse::flush() {
         xpsSheet sheet = std::move(sheets_.back());
         if (sheet.back)
             std::swap(sheet.front, sheet.back);
-        if (!passSheet(std::move(sheet)))
+        if (!pass(std::move(sheet)))
             return false;
     }
     return xpsLayout::flush();

@@ -5,57 +5,55 @@
 
 // Stages for finished sides.
 
-class xpsLayoutMirror final : public xpsLayout {
+class xpsLayoutMirror final : public xpsSideLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSideLayout::xpsSideLayout;
+    void change(xpsPage& side) override;
 };
 
 // Moves the content away from the bound edge, which lies on the other side of a sheet's back.
-class xpsLayoutBindingShift final : public xpsSheetLayout {
+class xpsLayoutBindingShift final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
     void shift(xpsPage& side, bool isBack);
 };
 
 // Fits the printable area into the one that the document's margins leave.
-class xpsLayoutDocumentMargins final : public xpsLayout {
+class xpsLayoutDocumentMargins final : public xpsSideLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSideLayout::xpsSideLayout;
+    void change(xpsPage& side) override;
 };
 
 // Enlarges pages that are to run over the edges of their sheets.
-class xpsLayoutOverspray final : public xpsLayout {
+class xpsLayoutOverspray final : public xpsSideLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSideLayout::xpsSideLayout;
+    void change(xpsPage& side) override;
 };
 
 // Drops the sides that the document's page ranges leave out. The others move up.
-class xpsLayoutSideRanges final : public xpsSheetLayout {
+class xpsLayoutSideRanges final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
-
     uint32_t count_ = 0;
     xpsSidePairing pairing_;
 };
 
 // The last side first.
-class xpsLayoutReverse final : public xpsSheetLayout {
+class xpsLayoutReverse final : public xpsLayout {
   public:
-    using xpsSheetLayout::xpsSheetLayout;
+    using xpsLayout::xpsLayout;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   private:
-    bool sheet(xpsSheet sheet) override;
-
     xpsSheetQueue sheets_;
 };

@@ -4,17 +4,17 @@
 
 // A copy keeps the size of its page.
 xpsLayoutInterleave::xpsLayoutInterleave(xpsLayoutDocument& document)
-    : xpsSheetLayout(document),
+    : xpsLayout(document),
       duplicates_(document.interleaves->code() == ptDuplicateInterleaves),
       tickets_(document.interleaves->media(), !duplicates_) {}
 
 bool xpsLayoutInterleave::sheet(xpsSheet sheet) {
     if (sheet.front->has(xpsPageFrontCover | xpsPageBackCover))
-        return passSheet(std::move(sheet));
+        return pass(std::move(sheet));
     if (!duplicates_) {
         xpsSheet blank =
             createBlankSheet(*sheet.front, *tickets_.get(*sheet.front), xpsPageInterleaf);
-        return passSheet(std::move(sheet)) && passSheet(std::move(blank));
+        return pass(std::move(sheet)) && pass(std::move(blank));
     }
     const auto copy = [this](const xpsPage& side) {
         auto made = cmnRef<xpsPage>::share(side.clone());
@@ -22,6 +22,6 @@ bool xpsLayoutInterleave::sheet(xpsSheet sheet) {
         made->set(xpsPageInterleaf);
         return made;
     };
-    return passSheet({copy(*sheet.front), sheet.back ? copy(*sheet.back) : nullptr}) &&
-           passSheet(std::move(sheet));
+    return pass({copy(*sheet.front), sheet.back ? copy(*sheet.back) : nullptr}) &&
+           pass(std::move(sheet));
 }

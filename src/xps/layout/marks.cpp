@@ -36,30 +36,26 @@ cmnRect xpsWatermarkLayout::areaForMarks(const xpsPage& page, ptTicket* ticket) 
     return {area.x0 + near.x, area.y0 + near.y, area.x1 - gutter.x, area.y1 - gutter.y};
 }
 
-bool xpsLayoutWatermark::page(cmnRef<xpsPage> page) {
-    const cmnRef<ptTicket> ticket = page->has(xpsPageBlank) ? nullptr : ticketOf(*page);
+void xpsLayoutWatermark::change(xpsPage& side) {
+    const cmnRef<ptTicket> ticket = side.has(xpsPageBlank) ? nullptr : ticketOf(side);
     const ptPageWatermark* watermark = ticket ? ticket->get<ptPageWatermark>() : nullptr;
-    if (watermark && watermark->selects(page->number()))
-        mark(*page, ticket.get(), *watermark);
-    return pass(std::move(page));
+    if (watermark && watermark->selects(side.number()))
+        mark(side, ticket.get(), *watermark);
 }
 
-bool xpsLayoutOverlay::page(cmnRef<xpsPage> page) {
+void xpsLayoutOverlay::change(xpsPage& side) {
     ++count_;
-    const cmnRef<ptTicket> ticket = page->has(xpsPageBlank) ? nullptr : ticketOf(*page);
+    const cmnRef<ptTicket> ticket = side.has(xpsPageBlank) ? nullptr : ticketOf(side);
     if (const ptDocumentOverlay* overlay = ticket ? ticket->get<ptDocumentOverlay>() : nullptr)
-        overlay->apply(*page, count_);
-    return pass(std::move(page));
+        overlay->apply(side, count_);
 }
 
-bool xpsLayoutWatermarkException::page(cmnRef<xpsPage> page) {
-    for (const ptWatermarkException* entry : entriesFor(*page))
-        mark(*page, ticketOf(*page).get(), entry->mark());
-    return pass(std::move(page));
+void xpsLayoutWatermarkException::change(xpsPage& side) {
+    for (const ptWatermarkException* entry : entriesFor(side))
+        mark(side, ticketOf(side).get(), entry->mark());
 }
 
-bool xpsLayoutOverlayException::page(cmnRef<xpsPage> page) {
-    for (const ptOverlayException* entry : entriesFor(*page))
-        entry->mark().apply(*page, page->number());
-    return pass(std::move(page));
+void xpsLayoutOverlayException::change(xpsPage& side) {
+    for (const ptOverlayException* entry : entriesFor(side))
+        entry->mark().apply(side, side.number());
 }

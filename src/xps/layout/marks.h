@@ -7,9 +7,9 @@
 
 // What the stages for watermarks share: a mark at an edge stays whole, however the side is turned
 // and bound.
-class xpsWatermarkLayout : public xpsLayout {
+class xpsWatermarkLayout : public xpsSideLayout {
   public:
-    using xpsLayout::xpsLayout;
+    using xpsSideLayout::xpsSideLayout;
 
   protected:
     // The ticket is what holds for the page.
@@ -22,13 +22,13 @@ class xpsWatermarkLayout : public xpsLayout {
 class xpsLayoutWatermark final : public xpsWatermarkLayout {
   public:
     using xpsWatermarkLayout::xpsWatermarkLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    void change(xpsPage& side) override;
 };
 
-class xpsLayoutOverlay final : public xpsLayout {
+class xpsLayoutOverlay final : public xpsSideLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSideLayout::xpsSideLayout;
+    void change(xpsPage& side) override;
 
   private:
     uint32_t count_ = 0;  // of all pages so far, blank ones included
@@ -38,11 +38,11 @@ class xpsLayoutWatermarkException final
     : public xpsLayoutException<ptWatermarkException, xpsWatermarkLayout> {
   public:
     using xpsLayoutException::xpsLayoutException;
-    bool page(cmnRef<xpsPage> page) override;
+    void change(xpsPage& side) override;
 };
 
 class xpsLayoutOverlayException final : public xpsLayoutException<ptOverlayException> {
   public:
     using xpsLayoutException::xpsLayoutException;
-    bool page(cmnRef<xpsPage> page) override;
+    void change(xpsPage& side) override;
 };

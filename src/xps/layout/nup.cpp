@@ -92,25 +92,33 @@ const xpsLayoutNUp::Grid* xpsLayoutNUp::gridOf(int32_t pages) {
     return nullptr;
 }
 
-bool xpsLayoutNUp::page(cmnRef<xpsPage> page) {
-    const bool alone = !grid_ || page->has(xpsPageFrontCover);
-    if (alone ||
-        (sheet_ && style_.ejectOnNewSize &&
-         !cmnVec2Equal(page->mediaSize(ticketOf(*page).get(), false), sheet_->mediaSize))) {
-        if (!emitSheet())
-            return false;
-        sheet_.reset();
-    }
-    if (alone)
-        return pass(std::move(page));
+bool xpsLayoutNUp::sheet(xpsSheet sheet) {
+    if (grid_ && !sheet.front->has(xpsPageFrontCover))
+        return add(std::move(sheet.front));
+    return endLayout() && pass(std::move(sheet));
+}
+
+// The next page begins a side, and lays it out anew.
+bool xpsLayoutNUp::endLayout() {
+    if (!emitSide())
+        return false;
+    sheet_.reset();
+    return true;
+}
+
+bool xpsLayoutNUp::add(cmnRef<xpsPage> page) {
+    if (sheet_ && style_.ejectOnNewSize &&
+        !cmnVec2Equal(page->mediaSize(ticketOf(*page).get(), false), sheet_->mediaSize) &&
+        !endLayout())
+        return false;
     if (!sheet_)
         sheet_ = layoutSheet(*page);
     pages_.push_back(std::move(page));
-    return pages_.size() < sheet_->rows * sheet_->columns || emitSheet();
+    return pages_.size() < sheet_->rows * sheet_->columns || emitSide();
 }
 
 bool xpsLayoutNUp::flush() {
-    return emitSheet() && xpsLayout::flush();
+    return emitSide() && xpsLayout::flush();
 }
 
 xpsLayoutNUp::Sheet xpsLayoutNUp::layoutSheet(const xpsPage& first) {
@@ -161,7 +169,7 @@ cmnRect xpsLayoutNUp::cellOf(uint32_t position) const {
     return {x, y, x + size.x, y + size.y};
 }
 
-bool xpsLayoutNUp::emitSheet() {
+bool xpsLayoutNUp::emitSide() {
     if (pages_.empty())
         return true;
     auto side = cmnRef<xpsPage>::share(new xpsPage(sheet_->mediaSize, sheet_->orientation,

@@ -14,7 +14,7 @@ class xpsLayoutNUp : public xpsLayout {
     // As the document's ticket and the configuration ask.
     explicit xpsLayoutNUp(xpsLayoutDocument& document);
 
-    bool page(cmnRef<xpsPage> page) override;
+    bool sheet(xpsSheet sheet) override;
     bool flush() override;
 
   protected:
@@ -33,7 +33,8 @@ class xpsLayoutNUp : public xpsLayout {
     };
     xpsLayoutNUp(xpsLayoutDocument& document, const Style& style);
 
-    virtual bool passSide(cmnRef<xpsPage> side) { return pass(std::move(side)); }
+    bool add(cmnRef<xpsPage> page);  // to the side that is being filled
+    virtual bool passSide(cmnRef<xpsPage> side) { return pass({std::move(side), nullptr}); }
 
   private:
     struct Grid;
@@ -55,7 +56,8 @@ class xpsLayoutNUp : public xpsLayout {
 
     Sheet layoutSheet(const xpsPage& first);
     cmnRect cellOf(uint32_t position) const;
-    bool emitSheet();
+    bool emitSide();
+    bool endLayout();
     void place(xpsPage& page, const cmnRect& cell) const;
     void drawBorder(xpsPage& page, const cmnRect& around) const;
 

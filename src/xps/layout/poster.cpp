@@ -15,7 +15,7 @@ bool xpsLayoutPoster::sheet(xpsSheet sheet) {
     const int32_t front = tilesAlong(*sheet.front);
     const int32_t back = sheet.back ? tilesAlong(*sheet.back) : 0;
     if (!front && !back)
-        return passSheet(std::move(sheet));
+        return pass(std::move(sheet));
     const auto passSide = [this](cmnRef<xpsPage> side, int32_t n) {
         if (n)
             return passTiles(std::move(side), n);

@@ -61,11 +61,10 @@ cmnRect xpsLayoutScale::snapRect(const cmnRect& rect, const cmnVec2& resolution)
     return xpsHasArea(rect) && xpsHasArea(snapped) ? snapped : cmnRectEmpty;
 }
 
-bool xpsLayoutScale::page(cmnRef<xpsPage> page) {
-    const cmnRef<ptTicket> ticket = ticketOf(*page);
+void xpsLayoutScale::change(xpsPage& side) {
+    const cmnRef<ptTicket> ticket = ticketOf(side);
     if (xpsSelected<ptPageScaling>(ticket.get()))
-        scale(*page, *ticket);
-    return pass(std::move(page));
+        scale(side, *ticket);
 }
 
 cmnRect xpsLayoutScale::targetOf(const xpsPage& page, ptTicket& ticket) const {

@@ -4,10 +4,10 @@
 
 // Scales and moves a page's content as its ticket asks, and gives the page the size of its media. A
 // page for which there is no such scale, since a box is empty, stays as it is.
-class xpsLayoutScale final : public xpsLayout {
+class xpsLayoutScale final : public xpsSideLayout {
   public:
-    using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> page) override;
+    using xpsSideLayout::xpsSideLayout;
+    void change(xpsPage& side) override;
 
     // The edges on the nearest whole pixels of a resolution in dots per inch.
     static cmnRect snapRect(const cmnRect& rect, const cmnVec2& resolution);

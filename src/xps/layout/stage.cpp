@@ -64,28 +64,26 @@ cmnRef<ptTicket> xpsLayout::backTicket(const ptTicket& front) {
                             [](ptTicket& back) { return back.pageForceFrontSet(false); });
 }
 
-bool xpsLayout::passSheet(xpsSheet sheet) {
-    xpsPage& front = *sheet.front;
-    front.set(xpsPageHasBack, static_cast<bool>(sheet.back));
-    if (!sheet.back)
-        return pass(std::move(sheet.front));
-    xpsPage& back = *sheet.back;
-    front.set(xpsPageSingleSide, false);
-    back.set(xpsPageHasBack | xpsPageSingleSide, false);
-    if (xpsSelected<ptPageForceFront>(back.ticket()))
-        back.setTicket(backTicket(*back.ticket()).get());
-    return pass(std::move(sheet.front)) && pass(std::move(sheet.back));
+bool xpsLayout::pass(xpsSheet sheet) {
+    if (sheet.back) {
+        xpsPage& back = *sheet.back;
+        sheet.front->set(xpsPageSingleSide, false);
+        back.set(xpsPageSingleSide, false);
+        if (xpsSelected<ptPageForceFront>(back.ticket()))
+            back.setTicket(backTicket(*back.ticket()).get());
+    }
+    return next_->sheet(std::move(sheet));
 }
 
 bool xpsLayout::passAlone(cmnRef<xpsPage> side) {
     cmnRef<xpsPage> back = document_.duplex ? createBlankBack(*side) : nullptr;
-    return passSheet({std::move(side), std::move(back)});
+    return pass({std::move(side), std::move(back)});
 }
 
 bool xpsLayout::passPaired(xpsSheet sheet) {
     if (!sheet.front)
         return true;
-    return sheet.back || sheet.front->has(xpsPageSingleSide) ? passSheet(std::move(sheet))
+    return sheet.back || sheet.front->has(xpsPageSingleSide) ? pass(std::move(sheet))
                                                              : passAlone(std::move(sheet.front));
 }
 
@@ -98,13 +96,11 @@ xpsSheet xpsLayout::createBlankSheet(const xpsPage& page, ptTicket& ticket, uint
     return {createSide(), document_.duplex ? createSide() : nullptr};
 }
 
-bool xpsSheetLayout::page(cmnRef<xpsPage> side) {
-    if (front_)
-        return sheet({std::move(front_), std::move(side)});
-    if (!side->has(xpsPageHasBack))
-        return sheet({std::move(side), nullptr});
-    front_ = std::move(side);
-    return true;
+bool xpsSideLayout::sheet(xpsSheet sheet) {
+    change(*sheet.front);
+    if (sheet.back)
+        change(*sheet.back);
+    return pass(std::move(sheet));
 }
 
 cmnRef<ptTicket> xpsSheetTickets::get(const xpsPage& page) {

@@ -40,6 +40,7 @@ struct xpsLayoutDocument {
     const ptPageRanges* ranges = nullptr;
 
     xpsCopies copies = {};
+    bool isOneSheet = false;                  // found out on the way: the sheet gets the copies
     cmnRef<ptTicket> deviceTicket = nullptr;  // `ticket` as the device is to see it
 };
 
@@ -86,9 +87,10 @@ class xpsSheetTickets {
     xpsTicketCache cache_;
 };
 
-// One step on the way of the pages to the device. It passes a page on, changed or not, keeps it,
-// drops it, or makes new ones. At the end of the document each stage gives up what it holds before
-// the next one is flushed.
+// One step on the way to the device. A page enters as a sheet without back; from the stage that
+// puts a side on its back, the two stay together. A stage passes a sheet on, changed or not, keeps
+// it, drops it, or makes new ones. At the end of the document each stage gives up what it holds
+// before the next one is flushed.
 //
 // A false answer, or an exception, ends the document.
 class xpsLayout : public cmnHeapObject {
@@ -98,15 +100,14 @@ class xpsLayout : public cmnHeapObject {
     xpsLayout(const xpsLayout&) = delete;
     xpsLayout& operator=(const xpsLayout&) = delete;
 
-    virtual bool page(cmnRef<xpsPage> page) = 0;
+    // The sheet has a front.
+    virtual bool sheet(xpsSheet sheet) = 0;
     virtual bool flush() { return next_->flush(); }
 
     // Every stage but the last has a next one, which must outlive it.
     void setNext(xpsLayout* next) noexcept { next_ = next; }
 
   protected:
-    bool pass(cmnRef<xpsPage> page) { return next_->page(std::move(page)); }
-
     // What holds for the page: its own ticket over the document's, and the debug ticket over both.
     // Null when there is none at all.
     cmnRef<ptTicket> ticketOf(const xpsPage& page) const;
@@ -118,9 +119,8 @@ class xpsLayout : public cmnHeapObject {
     // What later stages leave of the page's printable area.
     cmnRect areaKept(const xpsPage& page, ptTicket* ticket) const;
 
-    // Passes the sides of a sheet on, and binds them: whatever comes later, the back stays behind
-    // its front. Its own ticket doesn't ask for a front any more.
-    bool passSheet(xpsSheet sheet);
+    // To the next stage. The ticket of a back doesn't ask for a front any more.
+    bool pass(xpsSheet sheet);
     // On a sheet of its own, whose back stays blank where the document is two-sided.
     bool passAlone(cmnRef<xpsPage> side);
     // What a pairing has ready, if anything. A front without back is passed alone, unless it is
@@ -143,17 +143,12 @@ class xpsLayout : public cmnHeapObject {
     xpsTicketCache backTickets_;
 };
 
-// A stage that takes whole sheets. A side that isn't bound to another one is a sheet without back.
-class xpsSheetLayout : public xpsLayout {
+// A stage that changes each side for itself, whichever sheet it is on.
+class xpsSideLayout : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
-    bool page(cmnRef<xpsPage> side) final;
-
-  protected:
-    virtual bool sheet(xpsSheet sheet) = 0;
-
-  private:
-    cmnRef<xpsPage> front_;  // waits for its back
+    bool sheet(xpsSheet sheet) final;
+    virtual void change(xpsPage& side) = 0;
 };
 
 // The ticket's setting when it has another option than its first, which asks for nothing; else
