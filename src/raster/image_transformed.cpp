@@ -192,111 +192,119 @@ void addPlane(pntFormat_t& format, uint32_t flags) {
     plane.yRes = format.yRes;
 }
 
-}  // namespace
-
-// One rendering, from the image to bitmaps of device pixels.
-struct pntImageTransformed::Work {
+// What is to be drawn, and on what.
+struct Task {
     pntImage& image;
-    const Request& request;
-    pntDrawContext& context;
-    const uint32_t hints;
+    xpsProfile* const profile;  // as in the placement
     const pntImageLayout& layout;
+    const Frame& frame;
     const pntFormat_t& drawnFormat;  // that asked for, with a transparency for the image's holes
     const bool hasHoles;
-    const Frame& frame;
+    pntDrawContext& context;
+    const uint32_t hints;
 
-    pntFilter filter = pntFilter::Nearest;
-    bool isOffered = false;  // to the device module
-    bool convertsFirst = false;
-    std::optional<pntAlignedTransfer> aligned{};
-    pntImageMapping mapping{};
-    pntSpans spans{};  // covered columns of the bitmaps' rows
+    // The memory for a region of the image: decoded, and perhaps converted as well.
+    uint64_t bytesFor(const cmnRectInt& region, bool converted) const {
+        const bool isCopied = converted && pntFormatNeedsConversion(image, drawnFormat, profile);
+        return pntBytesOf(image.nativeFormat(), region) +
+               (isCopied ? pntBytesOf(drawnFormat, region) : 0);
+    }
+};
 
-    void run(pntBitmap& drawn, pntBitmap& mask);
-    void chooseConversionOrder();
-    bool chooseTransfer(const pntFormat_t& format);
-    uint64_t bytesFor(const cmnRectInt& region, bool converted) const;
+// How it is drawn.
+struct Way {
+    pntFilter filter;
+    bool isOffered;  // to the device module
+    bool convertsFirst;
+    std::optional<pntAlignedTransfer> aligned;  // else the mapping counts
+    pntImageMapping mapping;
+    pntSpans spans;  // covered columns of the bitmaps' rows
+};
+
+bool convertsFirst(const Task& task, pntFilter filter, bool isOffered) {
+    const bool interpolates = filter != pntFilter::Nearest;
+    if (isOffered || (interpolates &&
+                      (!pntCanInterpolate(task.image.nativeFormat().planes[0]) || task.hasHoles)))
+        return true;
+    if (interpolates && task.image.isPremultiplied())
+        return false;  // interpolated with their alpha, colours don't fray
+    return !task.image.isIndexedOrLowDepth() && areaOf(task.layout.view) < areaOf(task.layout.rect);
+}
+
+Way chooseWay(const Task& task) {
+    const pntImageLayout& layout = task.layout;
+    const Frame& frame = task.frame;
+    Way way{};
+    way.filter = filterKind(layout, task.context.configuration);
+    way.isOffered = task.context.output.hasImageDraw() &&
+                    task.bytesFor(layout.view, true) <= task.image.manager.limit();
+    way.convertsFirst = convertsFirst(task, way.filter, way.isOffered);
+
+    const pntFormat_t& format = way.convertsFirst ? task.drawnFormat : task.image.nativeFormat();
+    const bool isFast = std::all_of(format.planes, format.planes + format.planeCount,
+                                    pntAlignedTransfer::fastDepth);
+    const cmnRectInt inner = frame.inBitmaps(frame.shown);
+    const cmnVec2 size{cmnRectWidth(layout.bounds), cmnRectHeight(layout.bounds)};
+    pntSpans shown;
+    if (way.filter == pntFilter::Nearest && layout.isAligned && isFast && !way.isOffered) {
+        way.aligned.emplace(layout);
+        shown.assign(static_cast<size_t>(inner.y1 - inner.y0), {0, inner.x1 - inner.x0});
+    } else if (way.mapping.set(layout.matrix, size, layout.view.x1 - layout.view.x0,
+                               layout.view.y1 - layout.view.y0)) {
+        shown =
+            outlineSpans(layout, moved(frame.shown, layout.rect.x0, layout.rect.y0), task.context);
+    }
+    way.spans.assign(frame.height(), {0, 0});
+    auto row = way.spans.begin() + inner.y0;
+    for (const pntSpan_t& span : shown) {
+        *row++ = span.isEmpty() ? pntSpan_t{0, 0}
+                                : pntSpan_t{span.start + inner.x0, span.end + inner.x0};
+    }
+    return way;
+}
+
+// One rendering, from the image to bitmaps of device pixels.
+class Drawing : Task {
+  public:
+    explicit Drawing(const Task& task) : Task(task), way_(chooseWay(task)) {}
+
+    // Both bitmaps are of the frame's size.
+    void run(pntBitmap& drawn, pntBitmap& mask) const;
+
+  private:
     cmnRectInt sourceRegion(const cmnRectInt& piece) const;
     cmnRectInt regionToConvert(const cmnRectInt& region) const;
     void transfer(const cmnRectInt& piece, pntBitmap& drawn) const;
     void transferPlane(const pntBitmap& source, uint32_t index, const cmnRectInt& piece,
                        pntBitmap& drawn) const;
     bool drawOnDevice(const pntBitmap& source, uint32_t index, pntBitmap& drawn) const;
-    void draw(pntBitmap& pixels, pntBitmap& mask);
+    void draw(pntBitmap& pixels, pntBitmap& mask) const;
+
+    const Way way_;
 };
 
-void pntImageTransformed::Work::chooseConversionOrder() {
-    const bool interpolates = filter != pntFilter::Nearest;
-    if (isOffered ||
-        (interpolates && (!pntCanInterpolate(image.nativeFormat().planes[0]) || hasHoles)))
-        convertsFirst = true;
-    else if (interpolates && image.isPremultiplied())
-        convertsFirst = false;  // interpolated with their alpha, colours don't fray
-    else
-        convertsFirst = !image.isIndexedOrLowDepth() && areaOf(layout.view) < areaOf(layout.rect);
-}
-
-// How pixels of that format get to the device, and which are covered. False when none are.
-bool pntImageTransformed::Work::chooseTransfer(const pntFormat_t& format) {
-    const bool isFast = std::all_of(format.planes, format.planes + format.planeCount,
-                                    pntAlignedTransfer::fastDepth);
-    const cmnRectInt inner = frame.inBitmaps(frame.shown);
-    pntSpans shownSpans;
-    if (filter == pntFilter::Nearest && layout.isAligned && isFast && !isOffered) {
-        aligned.emplace(layout);
-        shownSpans.assign(static_cast<size_t>(inner.y1 - inner.y0), {0, inner.x1 - inner.x0});
-    } else {
-        const cmnVec2 size{cmnRectWidth(layout.bounds), cmnRectHeight(layout.bounds)};
-        if (!mapping.set(layout.matrix, size, layout.view.x1 - layout.view.x0,
-                         layout.view.y1 - layout.view.y0))
-            return false;
-        shownSpans =
-            outlineSpans(layout, moved(frame.shown, layout.rect.x0, layout.rect.y0), context);
-    }
-    spans.assign(frame.height(), {0, 0});
-    auto row = spans.begin() + inner.y0;
-    for (const pntSpan_t& span : shownSpans) {
-        *row++ = span.isEmpty() ? pntSpan_t{0, 0}
-                                : pntSpan_t{span.start + inner.x0, span.end + inner.x0};
-    }
-    return !cmnRectIsEmpty(boxOf(spans));
-}
-
-// The memory for a region of the image: decoded, and perhaps converted as well.
-uint64_t pntImageTransformed::Work::bytesFor(const cmnRectInt& region, bool converted) const {
-    const bool isCopied =
-        converted && pntFormatNeedsConversion(image, drawnFormat, request.placement.profile);
-    return pntBytesOf(image.nativeFormat(), region) +
-           (isCopied ? pntBytesOf(drawnFormat, region) : 0);
-}
-
 // The pixels of the image that a piece of the frame needs. A device module gets all that are shown.
-cmnRectInt pntImageTransformed::Work::sourceRegion(const cmnRectInt& piece) const {
-    if (isOffered)
+cmnRectInt Drawing::sourceRegion(const cmnRectInt& piece) const {
+    if (way_.isOffered)
         return layout.view;
-    return moved(aligned ? aligned->sourceOf(piece) : mapping.sourceOf(piece), layout.view.x0,
-                 layout.view.y0);
+    return moved(way_.aligned ? way_.aligned->sourceOf(piece) : way_.mapping.sourceOf(piece),
+                 layout.view.x0, layout.view.y0);
 }
 
 // Small images are converted as a whole, for the next who draws them, and so are those of which
 // most bands need much.
-cmnRectInt pntImageTransformed::Work::regionToConvert(const cmnRectInt& region) const {
+cmnRectInt Drawing::regionToConvert(const cmnRectInt& region) const {
     const uint64_t bytes = static_cast<uint64_t>(areaOf(layout.view)) * 4;
     const uint64_t limit = image.manager.limit();
     const bool isMuch = 4 * areaOf(region) > areaOf(layout.view);
     return bytes < limit / 64 || (isMuch && bytes < limit / 2) ? layout.view : region;
 }
 
-void pntImageTransformed::Work::run(pntBitmap& drawn, pntBitmap& mask) {
-    xpsProfile* const profile = request.placement.profile;
-    filter = filterKind(layout, context.configuration);
-    isOffered =
-        context.output.hasImageDraw() && bytesFor(layout.view, true) <= image.manager.limit();
-    chooseConversionOrder();
-    if (!chooseTransfer(convertsFirst ? drawnFormat : image.nativeFormat())) {
+void Drawing::run(pntBitmap& drawn, pntBitmap& mask) const {
+    if (cmnRectIsEmpty(boxOf(way_.spans))) {
         drawn.clear();
         mask.clear();
-    } else if (convertsFirst || !pntFormatNeedsConversion(image, drawnFormat, profile)) {
+    } else if (way_.convertsFirst || !pntFormatNeedsConversion(image, drawnFormat, profile)) {
         draw(drawn, mask);
     } else {
         pntBitmapFeral between(image.nativeFormat(), frame.bitmaps);
@@ -306,11 +314,12 @@ void pntImageTransformed::Work::run(pntBitmap& drawn, pntBitmap& mask) {
     }
 }
 
-void pntImageTransformed::Work::draw(pntBitmap& pixels, pntBitmap& mask) {
+void Drawing::draw(pntBitmap& pixels, pntBitmap& mask) const {
     // What isn't covered mustn't depend on what the memory held before.
-    if (!aligned)
+    if (!way_.aligned)
         pixels.clear();
-    transfer(moved(boxOf(spans), frame.bitmaps.x0, frame.bitmaps.y0), pixels);
+    transfer(moved(boxOf(way_.spans), frame.bitmaps.x0, frame.bitmaps.y0), pixels);
+    pntSpans spans = way_.spans;
     pntExtendCoveredSpans(pixels, spans, frame.edges);
     cover(mask, spans);
     if (hasHoles)
@@ -319,16 +328,16 @@ void pntImageTransformed::Work::draw(pntBitmap& pixels, pntBitmap& mask) {
 
 // Draws a piece of the frame. One that needs much of the budget is cut between rows of the image,
 // and the upper ones come first, as its decoder gives them.
-void pntImageTransformed::Work::transfer(const cmnRectInt& piece, pntBitmap& drawn) const {
+void Drawing::transfer(const cmnRectInt& piece, pntBitmap& drawn) const {
     constexpr int32_t kFewestRows = 16;        // filters need some on either side of a cut
     constexpr uint64_t kMostTurned = 8 << 20;  // the turned copy is outside the budget
     const cmnMatrix& m = layout.matrix;
     const bool isTurned = !m.identity && std::fabs(m.m12) > std::fabs(m.m11);
     const uint64_t half = image.manager.limit() / 2;
-    const uint64_t most = aligned && isTurned ? std::min(half, kMostTurned) : half;
+    const uint64_t most = way_.aligned && isTurned ? std::min(half, kMostTurned) : half;
     const cmnRectInt region = sourceRegion(piece);
-    if (layout.isAligned && !isOffered && region.y1 - region.y0 > kFewestRows &&
-        bytesFor(region, convertsFirst) > most) {
+    if (layout.isAligned && !way_.isOffered && region.y1 - region.y0 > kFewestRows &&
+        bytesFor(region, way_.convertsFirst) > most) {
         cmnRectInt first = piece, second = piece;
         if (isTurned)
             first.x1 = second.x0 = std::midpoint(piece.x0, piece.x1);
@@ -342,16 +351,16 @@ void pntImageTransformed::Work::transfer(const cmnRectInt& piece, pntBitmap& dra
             return;
         }
     }
-    const pntLockedBitmap source =
-        convertsFirst ? image.getClrCnvrted(drawnFormat, request.placement.profile, layout.step)
-                            .getBitmap(regionToConvert(region), context, hints)
-                      : image.loadNative(region, layout.step);
+    const pntLockedBitmap source = way_.convertsFirst
+                                       ? image.getClrCnvrted(drawnFormat, profile, layout.step)
+                                             .getBitmap(regionToConvert(region), context, hints)
+                                       : image.loadNative(region, layout.step);
     for (uint32_t i = 0; i < drawn.planeCount(); ++i)
         transferPlane(*source, i, piece, drawn);
 }
 
-void pntImageTransformed::Work::transferPlane(const pntBitmap& source, uint32_t index,
-                                              const cmnRectInt& piece, pntBitmap& drawn) const {
+void Drawing::transferPlane(const pntBitmap& source, uint32_t index, const cmnRectInt& piece,
+                            pntBitmap& drawn) const {
     const pntPlane_t& from = source.planes[index];
     const pntPlaneFormat_t& format = source.format->planes[index];
     pntPlane_t& to = drawn.planes[index];
@@ -367,24 +376,23 @@ void pntImageTransformed::Work::transferPlane(const pntBitmap& source, uint32_t 
         else
             to.setSolid(from.solid, sizeof from.solid);
         ++to.writes;
-    } else if (isOffered && drawOnDevice(source, index, drawn)) {
+    } else if (way_.isOffered && drawOnDevice(source, index, drawn)) {
         ++to.writes;
-    } else if (aligned) {
-        aligned->draw(format, from, inView, piece, to, {inBitmaps.x0, inBitmaps.y0});
+    } else if (way_.aligned) {
+        way_.aligned->draw(format, from, inView, piece, to, {inBitmaps.x0, inBitmaps.y0});
     } else {
         // An interpolated hole would have a rim.
         const bool sharp = hasHoles && index > 0 && format.flags & pntPlaneAlpha;
-        pntResample(sharp ? pntFilter::Nearest : filter, mapping, format,
+        pntResample(sharp ? pntFilter::Nearest : way_.filter, way_.mapping, format,
                     {from, inView.x, inView.y}, to, frame.bitmaps.x0, frame.bitmaps.y0,
-                    spansWithin(spans, inBitmaps));
-        if (filter != pntFilter::Nearest && from.flags & pntPlanePremultiplied)
+                    spansWithin(way_.spans, inBitmaps));
+        if (way_.filter != pntFilter::Nearest && from.flags & pntPlanePremultiplied)
             pntLimitToAlpha(format, to, inBitmaps.y0, inBitmaps.y1);
     }
 }
 
 // A device module may transform images itself.
-bool pntImageTransformed::Work::drawOnDevice(const pntBitmap& source, uint32_t index,
-                                             pntBitmap& drawn) const {
+bool Drawing::drawOnDevice(const pntBitmap& source, uint32_t index, pntBitmap& drawn) const {
     const pntPlaneFormat_t& format = source.format->planes[index];
     pntPlane_t& to = drawn.planes[index];
     const pntBitmapStatic view(source, layout.view);
@@ -392,7 +400,7 @@ bool pntImageTransformed::Work::drawOnDevice(const pntBitmap& source, uint32_t i
 
     std::vector<uint32_t> ends;
     std::vector<uint16_t> runs;
-    for (const pntSpan_t& span : spans) {
+    for (const pntSpan_t& span : way_.spans) {
         if (!span.isEmpty()) {
             runs.push_back(static_cast<uint16_t>(span.start));
             runs.push_back(static_cast<uint16_t>(span.end));
@@ -426,6 +434,8 @@ bool pntImageTransformed::Work::drawOnDevice(const pntBitmap& source, uint32_t i
          coverage.data()},
         {cmnRoundToInt(cmnRectWidth(layout.bounds)), cmnRoundToInt(cmnRectHeight(layout.bounds))});
 }
+
+}  // namespace
 
 // ------------------------------------------------------------------------------- the object itself
 
@@ -477,8 +487,9 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
     pntBitmapStatic drawn(drawnFormat, width, height, target_->planes);
     coverage_.emplace(maskFormat_, width, height, &target_->planes[drawnFormat.planeCount]);
 
-    Work work{image_, request_, context, hints, layout, drawnFormat, hasHoles, frame};
-    work.run(drawn, *coverage_);
+    Drawing(
+        {image_, request_.placement.profile, layout, frame, drawnFormat, hasHoles, context, hints})
+        .run(drawn, *coverage_);
 
     pixels_.emplace(request_.format, width, height, drawn.planes);
     if (const int alpha = pixels_->alphaPlaneIndex(); alpha >= 0) {

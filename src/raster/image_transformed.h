@@ -76,8 +76,6 @@ class pntImageTransformed : public cmnHeapObject {
     bool isSpanning_ = false;
 
   private:
-    struct Work;
-
     pntFormat_t targetFormat_;  // the planes of the pixels, of their transparency, of the coverage
     pntFormat_t maskFormat_;
     std::optional<pntBitmapStatic> pixels_;
