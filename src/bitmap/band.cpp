@@ -88,7 +88,7 @@ pntBitmapStatic::pntBitmapStatic(const pntBitmap& source, const cmnRectInt& part
         const cmnRectInt area = source.toPlane(i, rect());
         const cmnRectInt own{0, 0, planes[i].width, planes[i].height};
         setPlaneRecord(i, whole);
-        if (whole.isUniform() && !whole.isWhite() && !whole.isBlack() && !whole.isSolid())
+        if (whole.flags & pntPlaneTile)
             continue;  // a tile keeps its size
         pntPlane_t& plane = planes[i];
         plane.width = own.x1;

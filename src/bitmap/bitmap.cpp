@@ -151,7 +151,7 @@ void pntBitmap::clear(bool opaque) {
 
 bool pntBitmap::isDirty() const {
     return std::any_of(planes, planes + format->planeCount, [](const pntPlane_t& plane) {
-        return !plane.isWhite() && (plane.isSolid() || plane.isBlack() || plane.writes != 0);
+        return plane.isUniform() ? !plane.isWhite() : plane.writes != 0;
     });
 }
 

@@ -83,7 +83,7 @@ class pntBitmap : public cmnHeapObject {
 
     // Drawing through a coverage mask, within a rectangle. The texture is in this bitmap's format.
     // Its pixel (0, 0) lies on the rectangle's corner, whatever its origin is; that tells which
-    // pixel of an endlessly repeated pattern (a uniform plane with memory) lies there.
+    // pixel of an endless tile lies there.
     //
     // Replaces the covered pixels.
     void stencilAny(const pntBitmap& mask, const pntBitmap& texture, const cmnRectInt& rect);

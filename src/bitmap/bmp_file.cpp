@@ -183,7 +183,7 @@ bool writeFile(const pntPlane_t& plane, const pntPlaneFormat_t& format, std::u16
     if (!palette.empty() && !file.writeAll(palette.data(), palette.size()))
         return fail("Could not write palette; err: %d", cmnNotTransferred, file);
 
-    const bool uniform = plane.isWhite() || plane.isBlack() || plane.isSolid();
+    const bool uniform = plane.isUniform();
     const std::vector<uint8_t> same =
         uniform ? rowOf(plane, format, width) : std::vector<uint8_t>();
     std::vector<uint8_t> row(headers.rowBytes());
@@ -204,7 +204,7 @@ bool pntPlane_t::write(const pntPlaneFormat_t& format, std::u16string_view name,
         return true;
     if (writtenBits(format.storedBits()) == 0 || flags & pntPlaneRuns || isEmpty())
         return false;
-    const bool uniform = isWhite() || isBlack() || isSolid();
+    const bool uniform = isUniform();
     const auto columns = uniform ? static_cast<int32_t>(bitmapWidth) : width;
     const auto rows = uniform ? static_cast<int32_t>(bitmapHeight) : height;
     try {

@@ -282,7 +282,7 @@ struct Fill {
     template <class Sample>
     Source<Sample> source(const pntPlane_t& plane, const pntPlaneFormat_t& format, pntPoint_t from,
                           uint32_t samples) const {
-        if (plane.isUniform())
+        if (plane.isEndless())
             return {{}, reinterpret_cast<const Sample*>(plane.pixelSource(format))};
         const pntRows_t<const Sample> rows{reinterpret_cast<const Sample*>(plane.data),
                                            static_cast<int64_t>(plane.stride)};
@@ -379,7 +379,7 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
             const cmnRectInt pattern = toPlane(i, {r.x0 - texture.x, r.y0 - texture.y, r.x1, r.y1});
             phase = {area.x0 - pattern.x0, area.y0 - pattern.y0};
         }
-        if (source.isUniform())
+        if (source.isEndless())
             planes[i].fillSolid(planeFormat, source, area, phase, cover);
         else
             planes[i].copy(planeFormat, source, area, cover);
@@ -412,7 +412,7 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
     if (opacityMask)
         cmnRectIntersect(&area, opacityMask->rect());
     const bool pixels = std::any_of(texture.planes, texture.planes + format->planeCount,
-                                    [](const pntPlane_t& p) { return p.data && !p.isUniform(); });
+                                    [](const pntPlane_t& p) { return p.data && !p.isEndless(); });
     if (pixels) {
         area.x1 = cmnSaturate<int32_t>(std::min<int64_t>(area.x1, int64_t{r.x0} + texture.width));
         area.y1 = cmnSaturate<int32_t>(std::min<int64_t>(area.y1, int64_t{r.y0} + texture.height));
@@ -457,7 +457,7 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
             const pntBitmap& mask = bits.get();
             const pntPoint_t at = offset(r, mask);
             const pntCover_t cover{&mask.planes[0], at.x, at.y};
-            if (source.isUniform())
+            if (source.isEndless())
                 planes[tag].fillSolid(format->planes[tag], source, toPlane(index, r),
                                       {texture.x, texture.y}, cover);
             else
@@ -488,7 +488,7 @@ void pntTagFillInit(uint32_t hints, const pntPlaneFormat_t& tagFormat, pntPlane_
     const uint32_t bits = tagFormat.storedBits();
     if (bits == 2 || bits == 4) {
         const uint32_t* pattern = &(bits == 2 ? kPatterns2 : kPatterns4)[kind];
-        record.flags = pntPlaneUniform | pntPlaneForeign;
+        record.flags = pntPlaneTile | pntPlaneForeign;
         record.data = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(pattern));
         record.stride = 4;
         record.width = static_cast<int32_t>(32 / bits);

@@ -13,8 +13,7 @@
 namespace {
 
 constexpr size_t kValueBytes = sizeof pntPlane_t::solid;
-constexpr uint32_t kStates =
-    pntPlaneUniform | pntPlaneErased | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid;
+constexpr uint32_t kStates = pntPlaneTile | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid;
 
 struct Value {
     uint8_t bytes[kValueBytes];
@@ -123,7 +122,7 @@ void pntPlane_t::prepare(const pntPlaneFormat_t& format, const cmnRectInt& rect)
         if (!isUniform())
             setWhite();
     }
-    const bool stale = isBlack() || isSolid() || (isWhite() && writes != 0);
+    const bool stale = isUniform() && (!isWhite() || writes != 0);
     if (stale)
         paintOutside(format, rect, pixelSource(format));
     flags &= ~kStates;

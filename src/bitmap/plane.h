@@ -9,17 +9,16 @@
 
 class cmnColorPalette;
 
-// What a plane is. Uniform planes are told by their flags: their memory is not read, and they may
-// have none.
+// What a plane is. Uniform planes, which are white, black or solid, are told by their flags: their
+// memory is not read, and they may have none.
 enum pntPlaneFlag : uint32_t {
-    // Alone: `data` is a tile of width x height pixels that is laid over an area. Rows of packed
-    // tiles are 32-bit words in the machine's byte order, first pixel in the top bits; of a tile
-    // with bytes for pixels only the first pixel counts.
-    pntPlaneUniform = 0x1,
+    // `data` is a tile of width x height pixels that is laid over an area. Rows of packed tiles are
+    // 32-bit words in the machine's byte order, first pixel in the top bits; of a tile with bytes
+    // for pixels only the first pixel counts.
+    pntPlaneTile = 0x1,
     pntPlaneForeign = 0x2,  // the memory is someone else's
-    pntPlaneWhite = 0x4,    // with pntPlaneUniform, as the next one and pntPlaneSolid
+    pntPlaneWhite = 0x4,
     pntPlaneBlack = 0x8,
-    pntPlaneErased = 0x10,         // background, as a device module tells
     pntPlaneSolid = 0x20,          // every pixel is `solid`
     pntPlaneRuns = 0x40,           // coverage as runs, see below
     pntPlanePremultiplied = 0x80,  // colour samples are multiplied by alpha
@@ -68,18 +67,16 @@ struct pntPlane_t {
     // With pntPlaneSolid: one pixel, or a byte full of packed ones, the first in its top bits.
     alignas(8) uint8_t solid[24] = {};
 
-    bool isWhite() const {
-        const uint32_t background = flags & (pntPlaneErased | pntPlaneBlack | pntPlaneSolid);
-        return (flags & pntPlaneWhite) != 0 || background == pntPlaneErased;
-    }
+    bool isWhite() const { return (flags & pntPlaneWhite) != 0; }
     bool isBlack() const { return (flags & pntPlaneBlack) != 0; }
     bool isSolid() const { return (flags & pntPlaneSolid) != 0; }
-    // Filled with rather than copied from: white, black, solid or a tile.
+    // Of one colour.
     bool isUniform() const {
-        return (flags & (pntPlaneUniform | pntPlaneErased | pntPlaneWhite | pntPlaneBlack |
-                         pntPlaneSolid)) != 0;
+        return (flags & (pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) != 0;
     }
-    bool isEmpty() const { return data == nullptr && !isUniform(); }
+    // Filled with rather than copied from: uniform, or a tile.
+    bool isEndless() const { return isUniform() || (flags & pntPlaneTile) != 0; }
+    bool isEmpty() const { return data == nullptr && !isEndless(); }
 
     void setWhite() { setUniform(pntPlaneWhite); }
     void setBlack() { setUniform(pntPlaneBlack); }
@@ -109,7 +106,7 @@ struct pntPlane_t {
     void blackOutside(const pntPlaneFormat_t& format, const cmnRectInt& rect);
     void whiteOutside(const pntPlaneFormat_t& format, const cmnRectInt& rect);
 
-    // From a uniform source. `phase` is the pixel of a tile on the rectangle's corner; the tile
+    // From an endless source. `phase` is the pixel of a tile on the rectangle's corner; the tile
     // repeats without end.
     void fillSolid(const pntPlaneFormat_t& format, const pntPlane_t& source, const cmnRectInt& rect,
                    pntPoint_t phase, const pntCover_t& cover = {});
@@ -144,8 +141,7 @@ struct pntPlane_t {
 
   private:
     void setUniform(uint32_t state) {
-        flags = (flags & ~(pntPlaneErased | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) |
-                pntPlaneUniform | state;
+        flags = (flags & ~(pntPlaneTile | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) | state;
     }
     // settle(), but for a rectangle that is about to be overwritten.
     void prepare(const pntPlaneFormat_t& format, const cmnRectInt& rect);

@@ -274,7 +274,7 @@ enum class Bits { Zeros, Ones, Mixed };
 
 // The content of a plane in one colour.
 Bits bitsOf(const pntPlane_t& plane, const pntPlaneFormat_t& format) {
-    if (!plane.isWhite() && !plane.isBlack() && !plane.isSolid())
+    if (!plane.isUniform())
         return Bits::Mixed;
     const uint8_t* value = plane.pixelSource(format);
     const uint8_t* end = value + std::max(format.storedBits() / 8, 1u);
@@ -369,7 +369,7 @@ void pntPlane_t::paint(const pntPlaneFormat_t& format, const cmnRectInt& rect, c
 }
 
 bool pntPlane_t::fillsRuns(const pntPlaneFormat_t& format) const {
-    return (isWhite() || isBlack() || isSolid()) && byteKernels(format.storedBits());
+    return isUniform() && byteKernels(format.storedBits());
 }
 
 void pntPlane_t::fillSolid(const pntPlaneFormat_t& format, const pntPlane_t& source,
@@ -381,8 +381,7 @@ void pntPlane_t::fillSolid(const pntPlaneFormat_t& format, const pntPlane_t& sou
     if (area.isEmpty())
         return;
     const bool whole = !area.cover.mask && area.rect == cmnRectInt{0, 0, width, height};
-    const bool oneColour = source.isWhite() || source.isBlack() || source.isSolid();
-    if (whole && oneColour && !data) {
+    if (whole && source.isUniform() && !data) {
         if (source.isWhite())
             setWhite();
         else if (source.isBlack())
@@ -393,7 +392,7 @@ void pntPlane_t::fillSolid(const pntPlaneFormat_t& format, const pntPlane_t& sou
         return;
     }
     prepare(format, area.cover.mask ? cmnRectInt{} : area.rect);
-    if (format.isPacked() && !oneColour) {
+    if (format.isPacked() && !source.isUniform()) {
         tilePacked(surfaceOf(*this, format), source, area.rect,
                    {phase.x + area.moved.x, phase.y + area.moved.y}, area.cover);
     } else if (const uint8_t* value = source.pixelSource(format)) {
@@ -426,14 +425,13 @@ void pntPlane_t::ropPlane(const pntPlaneFormat_t& format, const pntPlane_t& sour
                           const cmnRectInt& sourceRect, const cmnRectInt& rect, uint32_t rop) {
     if (flags & (pntPlaneRuns | pntPlaneAbsent) || cmnRectIsEmpty(rect) || source.isEmpty())
         return;
-    const bool oneColour = source.isWhite() || source.isBlack() || source.isSolid();
-    if (source.isUniform() && !oneColour) {
+    if (source.flags & pntPlaneTile) {
         fillSolid(format, source, rect, {sourceRect.x0, sourceRect.y0});
         return;
     }
     cmnRectInt from = sourceRect;
     cmnRectInt clip = cmnRectIntersectTo(rect, {0, 0, width, height});
-    if (!oneColour)
+    if (!source.isUniform())
         cutToSource(source, rect, from, clip);
     if (cmnRectIsEmpty(clip))
         return;
@@ -489,10 +487,9 @@ void pntPlane_t::ropBlt(const pntPlaneFormat_t& format, const pntPlane_t& source
                         const cmnRectInt& sourceRect, const cmnRectInt& rect,
                         const cmnRectInt& clip, uint32_t rop) {
     const pntSurface_t destination = surfaceOf(*this, format);
-    const bool oneColour = source.isWhite() || source.isBlack() || source.isSolid();
     const pntPoint_t first{sourceRect.x0 + (clip.x0 - rect.x0),
                            sourceRect.y0 + (clip.y0 - rect.y0)};
-    if (source.flags & pntPlaneRuns && !oneColour) {
+    if (source.flags & pntPlaneRuns && !source.isUniform()) {
         if (rop == pntRopInvert) {
             // All ones, less the runs.
             const uint8_t ones = 0xFF;
@@ -503,13 +500,13 @@ void pntPlane_t::ropBlt(const pntPlaneFormat_t& format, const pntPlane_t& source
                       rop);
         return;
     }
-    if (rop == pntRopCopy && !oneColour && sameSize(sourceRect, rect)) {
+    if (rop == pntRopCopy && !source.isUniform() && sameSize(sourceRect, rect)) {
         const auto copyPixels = format.isPacked() ? copyPacked : copyBytes;
         copyPixels(destination, surfaceOf(source, format), clip, first, {});
         return;
     }
-    pntSurface_t pixels = oneColour ? onePixel(source, format) : surfaceOf(source, format);
-    if (!oneColour) {
+    pntSurface_t pixels = source.isUniform() ? onePixel(source, format) : surfaceOf(source, format);
+    if (!source.isUniform()) {
         pixels.x = sourceRect.x0;
         pixels.y = sourceRect.y0;
         pixels.width = sourceRect.x1 - sourceRect.x0;

@@ -214,7 +214,7 @@ const char* step(Model& target) {
             for (size_t i = 0; i < swapped.size(); ++i)
                 swapped[i] = tile.bytes[i ^ 3];
             pntPlane_t source;
-            source.flags = pntPlaneUniform;
+            source.flags = pntPlaneTile;
             source.data = swapped.data();
             source.stride = static_cast<uint64_t>(tile.stride);
             source.width = width;

@@ -43,11 +43,9 @@ pntTexture::~pntTexture() {
 }
 
 void pntTexture::swapPackedWords() {
-    constexpr uint32_t kOthers =
-        pntPlaneForeign | pntPlaneWhite | pntPlaneBlack | pntPlaneErased | pntPlaneSolid;
     for (uint32_t i = 0; i < planeCount(); ++i) {
         pntPlane_t& plane = planes[i];
-        if (!(plane.flags & pntPlaneUniform) || (plane.flags & kOthers) || !plane.data ||
+        if (!(plane.flags & pntPlaneTile) || plane.flags & pntPlaneForeign || !plane.data ||
             !format->planes[i].isPacked())
             continue;
         for (int32_t y = 0; y < plane.height; ++y) {

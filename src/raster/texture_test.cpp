@@ -118,8 +118,8 @@ TEST_CASE("packed tiles come in bytes and are drawn in words") {
         }
     };
     uint8_t own[8] = {1, 2, 3, 4, 5, 6, 7, 8}, foreign[8] = {1, 2, 3, 4, 5, 6, 7, 8};
-    Tile(own, pntPlaneUniform).swapPackedWords();
-    Tile(foreign, pntPlaneUniform | pntPlaneForeign).swapPackedWords();
+    Tile(own, pntPlaneTile).swapPackedWords();
+    Tile(foreign, pntPlaneTile | pntPlaneForeign).swapPackedWords();
     CHECK(std::vector(own, own + 8) == std::vector<uint8_t>{4, 3, 2, 1, 8, 7, 6, 5});
     CHECK(foreign[0] == 1);
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "bitmap/kernels/packed_bits.h"
 #include "config/config.h"
 #include "foundation/attempt.h"
 #include "package/package.h"
@@ -43,21 +44,6 @@ template <class Work>
 bool guarded(const char* location, Work&& work) {
     return cmnAttempt(
         location, [&] { return work(), true; }, cmnAboutImages);
-}
-
-// Copies bits from anywhere in a row to the beginning of another.
-void copyBits(const uint8_t* from, uint64_t firstBit, uint64_t bits, uint8_t* to) {
-    from += firstBit / 8;
-    const uint32_t shift = firstBit % 8;
-    const uint64_t bytes = (bits + 7) / 8;
-    if (!shift) {
-        std::memcpy(to, from, bytes);
-        return;
-    }
-    const uint64_t last = (shift + bits - 1) / 8;  // the last byte that has wanted bits
-    for (uint64_t i = 0; i < bytes; ++i)
-        to[i] =
-            static_cast<uint8_t>(from[i] << shift | (i < last ? from[i + 1] >> (8 - shift) : 0));
 }
 
 // `rows` with its stride filled in; throws when the rectangle does not fit.
@@ -268,13 +254,16 @@ void xpsImage::readRows(const cmnRectInt& rectangle, const xpsImageRows& pixels,
     if (wholeRows) {
         reader_->read(pixels.data, pixels.stride, height);
     } else {
+        const int64_t length = int64_t{bits} * width;
         uint8_t* to = pixels.data;
         for (uint32_t left = height; left;) {
             const uint32_t n = std::min<uint32_t>(left, static_cast<uint32_t>(chunk));
             reader_->read(scratch.data(), rowBytes, n);
-            for (uint32_t i = 0; i < n; ++i, to += pixels.stride)
-                copyBits(scratch.data() + i * rowBytes, uint64_t{bits} * rectangle.x0,
-                         uint64_t{bits} * width, to);
+            for (uint32_t i = 0; i < n; ++i, to += pixels.stride) {
+                to[(length - 1) / 8] = 0;  // the row may end within it
+                copyBits(to, 0, scratch.data() + i * rowBytes, int64_t{bits} * rectangle.x0,
+                         length);
+            }
             left -= n;
         }
     }

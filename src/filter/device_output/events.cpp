@@ -12,6 +12,7 @@
 #include "foundation/base64.h"
 #include "foundation/file_streams.h"
 #include "markup/elements/fixed_page.h"
+#include "markup/elements/paint.h"
 #include "platform/system.h"
 #include "ticket/settings/device_data.h"
 #include "ticket/ticket.h"
@@ -351,24 +352,8 @@ namespace {
 
 // What there is on the side, for the module.
 uint32_t hintsOf(xamlFixedPage& root, bool withLargeObjects) {
-    constexpr struct {
-        uint32_t features;
-        uint32_t hint;
-    } kHints[] = {
-        {xamlFeatureText, IMO_HINT_TYPE_TEXT},
-        {xamlFeatureSolidFill | xamlFeatureStroke | xamlFeatureLinearGradient |
-             xamlFeatureRadialGradient,
-         IMO_HINT_TYPE_GRAPHICS},
-        {xamlFeatureImage, IMO_HINT_TYPE_IMAGE},
-        {xamlFeatureBw, IMO_HINT_INFO_BW},
-        {xamlFeatureGray, IMO_HINT_INFO_GRAY},
-        {xamlFeatureColor, IMO_HINT_INFO_COLOR},
-        {xamlFeatureAppContent, IMO_HINT_INFO_APPDATA},
-    };
     const uint32_t features = xamlPrintedFeatures(root.featureBits());
-    uint32_t hints = 0;
-    for (const auto& [wanted, hint] : kHints)
-        hints |= features & wanted ? hint : 0;
+    uint32_t hints = xamlTypeHints(features) | xamlInfoHints(features);
     for (xamlIterator i(root); withLargeObjects && i.current(); i.next())
         hints |= i.current()->has(xamlLargeObject) ? IMO_HINT_INFO_LARGEOBJ : 0;
     return hints;

@@ -111,7 +111,7 @@ rovTexture::rovTexture(const pntFormat_t& format, uint32_t hints, pntOut& output
             plane.setBlack();
         } else {
             if (areTiles || from.flags & IMO_PLANE_COLOR)
-                plane.flags |= pntPlaneUniform;
+                plane.flags |= pntPlaneTile;
             if (from.flags & IMO_PLANE_STATIC_MEM)
                 plane.flags |= pntPlaneForeign;
             plane.data = static_cast<uint8_t*>(from.data);

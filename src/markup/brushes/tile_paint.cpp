@@ -5,8 +5,8 @@
 #include "markup/brushes/tile_paint.h"
 
 #include <algorithm>
-#include <cstring>
 
+#include "bitmap/kernels/packed_bits.h"
 #include "geometry/mask_rows.h"
 #include "markup/brushes/tiler.h"
 #include "markup/draw_walker.h"
@@ -15,25 +15,6 @@
 namespace {
 
 constexpr uint8_t kTilePriority = 32;
-
-// Bits from anywhere to anywhere, up to eight at a time.
-void copyBits(const uint8_t* from, uint64_t fromBit, uint8_t* to, uint64_t toBit, uint64_t count) {
-    while (count > 0) {
-        const auto room = static_cast<uint32_t>(8 - toBit % 8);
-        const auto n = static_cast<uint32_t>(std::min<uint64_t>(room, count));
-        const auto skipped = static_cast<uint32_t>(fromBit % 8);
-        uint32_t window = uint32_t{from[fromBit / 8]} << 8;
-        if (skipped + n > 8)
-            window |= from[fromBit / 8 + 1];
-        const uint32_t mask = (1u << n) - 1;
-        const uint32_t bits = window >> (16 - n - skipped) & mask;
-        uint8_t& byte = to[toBit / 8];
-        byte = static_cast<uint8_t>((byte & ~(mask << (room - n))) | bits << (room - n));
-        fromBit += n;
-        toBit += n;
-        count -= n;
-    }
-}
 
 // Pixels of 8, 16, 24, 32 or 48 bits in every plane.
 bool pntFormatHasBytePlanes(const pntFormat_t& format) {
@@ -91,15 +72,10 @@ void xamlTileRows::copy(const xamlTileRows& from, int32_t fromX, int32_t fromY, 
                         int32_t y, int32_t count) {
     for (uint32_t i = 0; i < count_; ++i) {
         const Plane &source = from.planes_[i], &own = planes_[i];
-        const uint8_t* const fromRow = source.data + static_cast<uint64_t>(fromY) * source.stride;
-        uint8_t* const row = own.data + static_cast<uint64_t>(y) * own.stride;
-        const uint64_t bits = own.bits, fromBit = bits * static_cast<uint64_t>(fromX),
-                       bit = bits * static_cast<uint64_t>(x),
-                       length = bits * static_cast<uint64_t>(count);
-        if (bits % 8 == 0)
-            std::memcpy(row + bit / 8, fromRow + fromBit / 8, length / 8);
-        else
-            copyBits(fromRow, fromBit, row, bit, length);
+        const int64_t bits = own.bits;
+        copyBits(own.data + static_cast<uint64_t>(y) * own.stride, bits * x,
+                 source.data + static_cast<uint64_t>(fromY) * source.stride, bits * fromX,
+                 bits * count);
     }
 }
 

@@ -15,14 +15,6 @@
 
 namespace {
 
-uint32_t typeHints(uint32_t features) {
-    constexpr uint32_t graphics = xamlFeatureSolidFill | xamlFeatureStroke |
-                                  xamlFeatureLinearGradient | xamlFeatureRadialGradient;
-    return (features & xamlFeatureText ? IMO_HINT_TYPE_TEXT : 0) |
-           (features & graphics ? IMO_HINT_TYPE_GRAPHICS : 0) |
-           (features & xamlFeatureImage ? IMO_HINT_TYPE_IMAGE : 0);
-}
-
 // The group as the walker's current one, with the origin of its bitmap.
 class GroupScope {
   public:
@@ -189,7 +181,7 @@ void xamlAnchor::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* cov
     xamlScratchBitmap content(walker.colors.workAlphaFormatTagged, group, walker, true);
     const cmnRect bounds = bounds_;
     const size_t count = members_.size();
-    uint32_t hints = typeHints(featureBits()) | xamlInfoHints(*this);
+    uint32_t hints = xamlTypeHints(featureBits()) | xamlInfoHints(*this);
     {
         const GroupScope scope(walker, *this, content, target);
         xamlDrawChildren(*this, group, walker, &covered, content);

@@ -1,6 +1,7 @@
 #include "markup/elements/paint.h"
 
 #include <optional>
+#include <span>
 
 #include "device/imo.h"
 #include "geometry/geometry.h"
@@ -14,21 +15,42 @@ void xamlBrush::drawAsMask(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
     draw(rect, walker, coverage, nullptr, 1.0f, target, hints);
 }
 
+namespace {
+
+struct Hint {
+    uint32_t features;
+    uint32_t hint;
+};
+
+uint32_t hintsOf(uint32_t features, std::span<const Hint> table) {
+    uint32_t hints = 0;
+    for (const Hint& row : table)
+        if (features & row.features)
+            hints |= row.hint;
+    return hints;
+}
+
+}  // namespace
+
+uint32_t xamlTypeHints(uint32_t features) {
+    static constexpr Hint kTypes[] = {
+        {xamlFeatureText, IMO_HINT_TYPE_TEXT},
+        {xamlFeatureSolidFill | xamlFeatureStroke | xamlFeatureLinearGradient |
+             xamlFeatureRadialGradient,
+         IMO_HINT_TYPE_GRAPHICS},
+        {xamlFeatureImage, IMO_HINT_TYPE_IMAGE},
+    };
+    return hintsOf(features, kTypes);
+}
+
 uint32_t xamlInfoHints(uint32_t features) {
-    constexpr struct {
-        uint32_t feature;
-        uint32_t hint;
-    } table[] = {
+    static constexpr Hint kInfos[] = {
         {xamlFeatureBw, IMO_HINT_INFO_BW},
         {xamlFeatureGray, IMO_HINT_INFO_GRAY},
         {xamlFeatureColor, IMO_HINT_INFO_COLOR},
         {xamlFeatureAppContent, IMO_HINT_INFO_APPDATA},
     };
-    uint32_t hints = 0;
-    for (const auto& row : table)
-        if (features & row.feature)
-            hints |= row.hint;
-    return hints;
+    return hintsOf(features, kInfos);
 }
 
 uint32_t xamlInfoHints(xamlElement& element) {

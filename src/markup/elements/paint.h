@@ -45,7 +45,9 @@ class xamlClipScope {
     cmnRectInt rect_;
 };
 
-// The IMO_HINT_INFO_* bits that feature bits give, and an element's with its flags.
+// What feature bits tell the device: the IMO_HINT_TYPE_* bits of what there is, and the
+// IMO_HINT_INFO_* bits of its colours and origin; an element's with its flags.
+uint32_t xamlTypeHints(uint32_t features);
 uint32_t xamlInfoHints(uint32_t features);
 uint32_t xamlInfoHints(xamlElement& element);
 
