@@ -104,8 +104,7 @@ class SmallFiles(unittest.TestCase):
 
 
 class DeviceModule(unittest.TestCase):
-    def textures(self, markup, settings=""):
-        """What the module is asked for: a kind and the hints of each."""
+    def calls(self, markup, settings=""):
         with tempfile.TemporaryDirectory() as printer, tempfile.TemporaryDirectory() as out:
             (pathlib.Path(printer) / RECORDER.name).symlink_to(RECORDER)
             job = Job(
@@ -113,9 +112,24 @@ class DeviceModule(unittest.TestCase):
                 LUMIDRAX_RECORDER=f"out={out};files=none;with=colors;format=cmyk32;{settings}",
             )
             self.assertEqual((job.status, job.errors), (0, ""))
-            calls = (pathlib.Path(out) / "calls.txt").read_text()
-        found = re.findall(r"^(solid|image)TextureEx .*?hints=(\w+)", calls, re.MULTILINE)
+            return (pathlib.Path(out) / "calls.txt").read_text()
+
+    def textures(self, markup, settings=""):
+        """What the module is asked for: a kind and the hints of each."""
+        found = re.findall(r"^(solid|image)TextureEx .*?hints=(\w+)", self.calls(markup, settings),
+                           re.MULTILINE)
         return [(kind, int(hints, 16)) for kind, hints in found]
+
+    def test_a_side_says_whether_it_has_text_and_graphics(self):
+        ends = "StartPoint='0,0' EndPoint='0,9'"
+        for markup, kinds in [
+            (letter(20), TEXT),
+            (rectangle(0, 0, 9, 9), GRAPHICS),
+            (filled(gradient(ends)), GRAPHICS),
+            (filled(gradient(ends, ("#FF0000", "#FF0000"))), GRAPHICS),
+        ]:
+            hints = re.search(r"^sideBegin.* hints=(\w+)", self.calls(markup), re.MULTILINE)[1]
+            self.assertEqual(int(hints, 16) & (TEXT | GRAPHICS), kinds, markup)
 
     def test_large_objects_stay_marked_when_they_become_outlines(self):
         stroke = "<Path Stroke='#000000' StrokeThickness='12' Data='M 9,9 L 99,19'/>"
