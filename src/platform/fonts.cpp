@@ -26,7 +26,6 @@ struct platformFont {
     FT_Face face;
     double unit;  // of the font, at the font's size
     bool bold;
-    std::vector<uint8_t> bits;
 };
 
 namespace {
@@ -129,8 +128,7 @@ platformError CreateFontIndirectW(const LOGFONTW& description, platformFont*& fo
             if (!face->family_name || family != face->family_name || face->units_per_EM == 0)
                 continue;
             const double unit = double(description.lfHeight) / face->units_per_EM;
-            font =
-                new platformFont{file->library, face, unit, description.lfWeight >= weightBold, {}};
+            font = new platformFont{file->library, face, unit, description.lfWeight >= weightBold};
             return ERROR_SUCCESS;
         }
     }
@@ -141,12 +139,16 @@ void DeleteObject(platformFont* font) {
     delete font;
 }
 
-platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& transform, int32_t left,
-                          int32_t top, int32_t right, int32_t bottom, platformGlyphBitmap& bitmap) {
+// Always the whole glyph: the library decides on some pixels of an edge otherwise when it draws
+// only a part.
+platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& transform,
+                          platformGlyphBitmap& bitmap) {
     bitmap = {};
     FT_Outline* outline;
     if (const platformError error = loadOutline(font, glyph, outline))
         return error;
+    if (outline->n_points == 0)
+        return ERROR_SUCCESS;
 
     // To pixels, y upwards.
     const Placement place{transform, font.unit};
@@ -160,41 +162,31 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
         yMax = std::max(yMax, y);
     }
     // A glyph thinner than a pixel may be drawn into the pixel beside it.
-    const auto within = [](double value, int32_t low, int32_t high) {
-        return int32_t(std::clamp<double>(value, low, high));
-    };
-    if (left >= right || top >= bottom)
-        return ERROR_SUCCESS;
-    const int32_t x0 = within(std::floor(xMin) - 1, left, right);
-    const int32_t y0 = within(std::floor(yMin) - 1, top, bottom);
-    right = within(std::ceil(xMax) + 1, left, right);
-    bottom = within(std::ceil(yMax) + 1, top, bottom);
-    left = x0;
-    top = y0;
-    if (left >= right || top >= bottom)
-        return ERROR_SUCCESS;
-    // The library's limit, in pixels from the bitmap's corner.
-    constexpr double reach = 32000;
-    if (!(xMin > left - reach && xMax < left + reach && yMin > bottom - reach &&
-          yMax < bottom + reach))
+    const double left = std::floor(xMin) - 1, top = std::floor(yMin) - 1;
+    const double width = std::ceil(xMax) + 1 - left, height = std::ceil(yMax) + 1 - top;
+    constexpr double sideMax = 32000;  // the library's limit
+    constexpr double pixelsMax = 8 << 20;
+    if (!(std::fabs(left) < 1e9 && std::fabs(top) < 1e9 && width < sideMax && height < sideMax &&
+          width * height < pixelsMax))
         return ERROR_INVALID_PARAMETER;
     for (int i = 0; i < outline->n_points; ++i) {
         FT_Vector& p = outline->points[i];
-        p = {std::lround((place.x(p) - left) * 64), std::lround((bottom - place.y(p)) * 64)};
+        p = {std::lround((place.x(p) - left) * 64), std::lround((top + height - place.y(p)) * 64)};
     }
 
-    const uint32_t bytesPerRow = uint32_t(right - left + 31) / 32 * 4;
-    font.bits.assign(size_t(bytesPerRow) * size_t(bottom - top), 0);
+    bitmap.x = int32_t(left);
+    bitmap.y = int32_t(top);
+    bitmap.width = int32_t(width);
+    bitmap.height = int32_t(height);
+    bitmap.bytesPerRow = uint32_t(bitmap.width + 31) / 32 * 4;
+    bitmap.bits.resize(size_t{bitmap.bytesPerRow} * size_t(bitmap.height));
     FT_Bitmap target{};
-    target.rows = unsigned(bottom - top);
-    target.width = unsigned(right - left);
-    target.pitch = int(bytesPerRow);
-    target.buffer = font.bits.data();
+    target.rows = unsigned(bitmap.height);
+    target.width = unsigned(bitmap.width);
+    target.pitch = int(bitmap.bytesPerRow);
+    target.buffer = bitmap.bits.data();
     target.pixel_mode = FT_PIXEL_MODE_MONO;
-    if (const FT_Error error = FT_Outline_Get_Bitmap(font.library, outline, &target))
-        return errorOf(error);
-    bitmap = {left, top, right - left, bottom - top, bytesPerRow, font.bits.data()};
-    return ERROR_SUCCESS;
+    return errorOf(FT_Outline_Get_Bitmap(font.library, outline, &target));
 }
 
 platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,

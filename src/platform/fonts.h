@@ -36,15 +36,14 @@ struct XFORM {
 
 // One bit a pixel, the most significant of a byte leftmost; 1 is ink.
 struct platformGlyphBitmap {
-    int32_t x, y;  // of the top left pixel
-    int32_t width, height;
-    uint32_t bytesPerRow;
-    const uint8_t* bits;  // valid until the font is used again
+    int32_t x = 0, y = 0;  // of the top left pixel
+    int32_t width = 0, height = 0;
+    uint32_t bytesPerRow = 0;
+    std::vector<uint8_t> bits;
 };
-// Draws a glyph with its origin at (0, 0). Only what lies within the given part of the plane is
-// drawn; width 0 when that is nothing.
-platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& transform, int32_t left,
-                          int32_t top, int32_t right, int32_t bottom, platformGlyphBitmap& bitmap);
+// Draws a glyph with its origin at (0, 0). ERROR_INVALID_PARAMETER when it is too large for that.
+platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& transform,
+                          platformGlyphBitmap& bitmap);
 
 // Outlines are contours of such records, each beginning with a start and closed at its end.
 enum platformCurveKind : uint32_t {

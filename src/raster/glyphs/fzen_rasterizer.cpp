@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "bitmap/bitmap.h"
 #include "fonts/core/technology.h"
 #include "fonts/postscript/technology.h"
 #include "fonts/truetype/errors.h"
@@ -187,23 +186,16 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
         return nullptr;
     }
     if (fzenOutputKind(request) == fzenKindBitmap) {
-        bitmapGlyph_.character = character;
+        bitmapGlyph_.left = character->originX / 16.0;
+        bitmapGlyph_.top = -character->originY / 16.0;
+        bitmapGlyph_.width = character->width;
+        bitmapGlyph_.height = character->rows;
+        bitmapGlyph_.bits = character->data();
+        bitmapGlyph_.bytesPerRow = character->bytesPerRow;
         return &bitmapGlyph_;
     }
     outlineGlyph_.character = character;
     return &outlineGlyph_;
-}
-
-bool pntFontGlyphFzenRst::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext&,
-                                 const cmnMatrix& matrix, cmnVec2 position) {
-    const cmnVec2 origin = matrix.transformPoint(position);
-    const int32_t x = cmnRoundToInt(origin.x + character->originX / 16.0);
-    const int32_t y = cmnRoundToInt(origin.y - character->originY / 16.0);
-    // A place at the end of the number range holds no pixel of any page.
-    const cmnRectInt place{x, y, cmnSaturate<int32_t>(int64_t{x} + character->width),
-                           cmnSaturate<int32_t>(int64_t{y} + character->rows)};
-    pntAddGlyphBits(mask, rect, place, character->data(), character->bytesPerRow);
-    return true;
 }
 
 bool pntFontGlyphFzenOtl::writeGeom(cmnVec2 origin, xamlShape& shape) {

@@ -1,18 +1,10 @@
 #pragma once
 
 #include "fonts/core/engine.h"
+#include "raster/glyphs/bitmap_glyph.h"
 #include "raster/glyphs/shape_glyph.h"
 
-// A character that the font engine has drawn.
-class pntFontGlyphFzenRst final : public pntFontGlyph {
-  public:
-    bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
-                const cmnMatrix& matrix, cmnVec2 position) override;
-    bool writeGeom(cmnVec2, xamlShape&) override { return false; }
-    const FzenChar* character = nullptr;
-};
-
-// One of which it has made the outline.
+// A character of which the font engine has made the outline.
 class pntFontGlyphFzenOtl final : public pntShapeGlyph {
   public:
     bool writeGeom(cmnVec2 origin, xamlShape& shape) override;
@@ -44,6 +36,6 @@ class pntFontRipFzen final : public pntFontRip {
     FzenFontRequest request_{};  // of the active strike
     bool selected_ = false;      // and it is the engine's selection
     uint16_t reported_ = 0;      // why the last glyph failed: one event tells of all that follow
-    pntFontGlyphFzenRst bitmapGlyph_;
+    pntBitmapGlyph bitmapGlyph_;
     pntFontGlyphFzenOtl outlineGlyph_;
 };

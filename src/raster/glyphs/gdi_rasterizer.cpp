@@ -3,32 +3,22 @@
 #include <algorithm>
 
 #include "foundation/failure.h"
-#include "foundation/numbers.h"
+#include "foundation/meter.h"
 #include "raster/glyphs/font_memory.h"
 
 namespace {
 
 constexpr float systemEmbolden = 0.02f;  // what the system makes bold fonts wider
 
+// What a glyph lacks costs that glyph; what the process lacks ends the job.
 bool failed(const char* location, const char* format, platformError error) {
     cmnErrorLog::Add(cmnAboutGlyphs, cmnFailed, cmnRecord, location, format, error);
+    if (error == ERROR_NOT_ENOUGH_MEMORY)
+        throw std::bad_alloc();
     return false;
 }
 
-}  // namespace
-
-pntFontRipGdi::pntFontRipGdi(pntMemMgr& manager, const cfgBase& configuration, pntOut* output)
-    : pntFontRip(manager, configuration, output) {
-    simulation_.embolden = systemEmbolden;
-}
-
-void pntFontRipGdi::memoryReleased(pntMemBlk&) {
-    font_.reset();
-    deactivate();
-}
-
-void pntFontRipGdi::activate(const pntFontStrike& strike) {
-    font_.reset();
+platformFont* openFont(const pntFontStrike& strike) {
     LOGFONTW description{};
     description.lfHeight = strike.size;
     description.lfWeight = strike.isBold() ? 700 : 400;
@@ -38,40 +28,85 @@ void pntFontRipGdi::activate(const pntFontStrike& strike) {
     if (const platformError error = CreateFontIndirectW(description, font))
         cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, "pntFontRipGdi::activate",
                          "CreateFontIndirect failed; err: %d", error);
-    font_.reset(font);
+    return font;
+}
+
+// Counts what the system is going to read. It follows components however deep they lie.
+bool isReadable(const pntFontStrike& strike, uint16_t glyph) {
+    return strike.face.otf.chargeOutline(glyph) ||
+           failed("pntFontRipGdi::getGlyph", "returning NULL glyph due to %d", ERROR_GEN_FAILURE);
+}
+
+}  // namespace
+
+pntFontRipGdi::pntFontRipGdi(pntMemMgr& manager, const cfgBase& configuration, pntOut* output)
+    : pntFontRip(manager, configuration, output) {
+    simulation_.embolden = systemEmbolden;
+}
+
+void pntFontRipGdi::memoryReleased(pntMemBlk& block) {
+    std::erase_if(sets_, [&](const auto& each) { return &each.first.face->font == &block; });
+    deactivate();
+}
+
+void pntFontRipGdi::activate(const pntFontStrike& strike) {
     const cmnMatrix& m = strike.matrix();
-    glyph_.font = font;
-    glyph_.transform =
+    const XFORM transform =
         m.identity ? XFORM{1, 0, 0, 1, 0, 0} : XFORM{m.m11, m.m12, m.m21, m.m22, 0, 0};
+    const Look look{&strike.face,   strike.size,    strike.isBold(), transform.eM11,
+                    transform.eM12, transform.eM21, transform.eM22};
+    set_ = sets_.find(look);
+    if (set_ == sets_.end())
+        set_ = sets_.emplace(look, Set{std::unique_ptr<platformFont, Delete>(openFont(strike)), {}})
+                   .first;
+    outlineGlyph_.font = set_->second.font.get();
+    outlineGlyph_.transform = transform;
 }
 
-// The system draws each glyph anew, and follows components however deep they lie.
-pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike& strike, uint16_t glyph) {
-    if (!strike.face.otf.chargeOutline(glyph)) {
-        failed("pntFontRipGdi::getGlyph", "returning NULL glyph due to %d", ERROR_GEN_FAILURE);
-        return nullptr;
+// Empties a full store, but for the active font.
+void pntFontRipGdi::makeRoom() {
+    constexpr size_t bytesMax = 4 << 20;
+    if (drawnBytes_ < bytesMax)
+        return;
+    auto active = sets_.extract(set_);
+    sets_.clear();
+    active.mapped().glyphs.clear();
+    set_ = sets_.insert(std::move(active)).position;
+    drawnBytes_ = 0;
+}
+
+const pntFontRipGdi::Glyph& pntFontRipGdi::drawn(const pntFontStrike& strike, uint16_t glyph) {
+    if (const auto at = set_->second.glyphs.find(glyph); at != set_->second.glyphs.end())
+        return at->second;
+    makeRoom();
+    Glyph made{ERROR_GEN_FAILURE, {}};
+    if (isReadable(strike, glyph)) {
+        made.error = ExtTextOutW(*outlineGlyph_.font, glyph, outlineGlyph_.transform, made.bitmap);
+        if (made.error && made.error != ERROR_INVALID_PARAMETER)
+            failed("pntFontRipGdi::getGlyph", "ExtTextOut failed; err: %d", made.error);
     }
-    glyph_.index = glyph;
-    return &glyph_;
+    cmnMeter::charge(cmnCost::solidPixels, made.bitmap.bits.size() * 8);
+    drawnBytes_ += sizeof made + made.bitmap.bits.size();
+    return set_->second.glyphs.emplace(glyph, std::move(made)).first->second;
 }
 
-bool pntFontGlyphGdi::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
-                             const cmnMatrix& matrix, cmnVec2 position) {
-    // Glyphs begin on whole pixels, so that equal letters look equal.
-    const cmnVec2 origin = matrix.transformPoint(position);
-    const int32_t x = cmnRoundToInt(origin.x);
-    const int32_t y = cmnRoundToInt(origin.y);
-    XFORM placed = transform;
-    placed.eDx = static_cast<float>(x);
-    placed.eDy = static_cast<float>(y);
-    platformGlyphBitmap bitmap;
-    if (ExtTextOutW(*font, index, placed, rect.x0, rect.y0, rect.x1, rect.y1, bitmap))
-        return pntShapeGlyph::render(mask, rect, context, matrix, position);
-    if (bitmap.width)
-        pntAddGlyphBits(mask, rect,
-                        {bitmap.x, bitmap.y, bitmap.x + bitmap.width, bitmap.y + bitmap.height},
-                        bitmap.bits, bitmap.bytesPerRow);
-    return true;
+pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike& strike, uint16_t glyph) {
+    if (!strike.kind.outlines) {
+        const auto& [error, bitmap] = drawn(strike, glyph);
+        if (!error && bitmap.width > 0) {
+            bitmapGlyph_.left = bitmap.x;
+            bitmapGlyph_.top = bitmap.y;
+            bitmapGlyph_.width = bitmap.width;
+            bitmapGlyph_.height = bitmap.height;
+            bitmapGlyph_.bits = bitmap.bits.data();
+            bitmapGlyph_.bytesPerRow = bitmap.bytesPerRow;
+            return &bitmapGlyph_;
+        }
+        if (error != ERROR_INVALID_PARAMETER)
+            return nullptr;
+    }
+    outlineGlyph_.index = glyph;
+    return isReadable(strike, glyph) ? &outlineGlyph_ : nullptr;
 }
 
 bool pntFontGlyphGdi::writeGeom(cmnVec2 origin, xamlShape& shape) {

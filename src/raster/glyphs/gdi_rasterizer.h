@@ -1,16 +1,20 @@
 #pragma once
 
+#include <compare>
+#include <map>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "platform/fonts.h"
+#include "raster/glyphs/bitmap_glyph.h"
 #include "raster/glyphs/shape_glyph.h"
 
-// A glyph of a font that is installed in the operating system.
+class pntFontFace;
+
+// The outline of a glyph of a font that is installed in the operating system.
 class pntFontGlyphGdi final : public pntShapeGlyph {
   public:
-    bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
-                const cmnMatrix& matrix, cmnVec2 position) override;
     bool writeGeom(cmnVec2 origin, xamlShape& shape) override;
 
     platformFont* font = nullptr;
@@ -21,7 +25,7 @@ class pntFontGlyphGdi final : public pntShapeGlyph {
     std::vector<TTPOLYCURVE> outline_;
 };
 
-// Draws with the operating system's fonts.
+// Draws with the operating system's fonts, each glyph once for all its places and bands.
 class pntFontRipGdi final : public pntFontRip {
   public:
     pntFontRipGdi(pntMemMgr& manager, const cfgBase& configuration, pntOut* output);
@@ -38,7 +42,28 @@ class pntFontRipGdi final : public pntFontRip {
     struct Delete {
         void operator()(platformFont* font) const { DeleteObject(font); }
     };
+    // What strikes have in common that draw the same glyphs.
+    struct Look {
+        const pntFontFace* face;
+        float size;
+        bool bold;
+        float m11, m12, m21, m22;
+        auto operator<=>(const Look&) const = default;
+    };
+    struct Glyph {
+        platformError error;
+        platformGlyphBitmap bitmap;
+    };
+    struct Set {
+        std::unique_ptr<platformFont, Delete> font;
+        std::unordered_map<uint16_t, Glyph> glyphs;
+    };
+    const Glyph& drawn(const pntFontStrike& strike, uint16_t glyph);
+    void makeRoom();
 
-    std::unique_ptr<platformFont, Delete> font_;  // of the active strike
-    pntFontGlyphGdi glyph_;
+    std::map<Look, Set> sets_;
+    std::map<Look, Set>::iterator set_;  // of the active strike
+    size_t drawnBytes_ = 0;
+    pntBitmapGlyph bitmapGlyph_;
+    pntFontGlyphGdi outlineGlyph_;
 };

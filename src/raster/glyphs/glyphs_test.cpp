@@ -124,9 +124,9 @@ TEST_CASE("letters much higher than wide keep their height") {
 }
 
 TEST_CASE("text is the same whichever part of it is drawn at a time") {
-    const std::string file = testFont(testDejaVu);
+    const std::string file = testFont("truetype/liberation/LiberationSerif-Italic.ttf");
     for (const bool system : {false, true}) {
-        for (const float scale : {1.0f, 20.0f}) {  // the second is drawn as outlines
+        for (const float scale : {1.0f, 4.0f, 20.0f}) {  // the last is drawn as outlines
             TestText test(system);
             const auto font = test.font(file);
             TestLine text = line(latin, -20, 60 * scale);

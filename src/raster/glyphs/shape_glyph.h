@@ -40,11 +40,6 @@ class pntContourWriter {
 template <class Work>
 bool pntWriteContours(const char* location, xamlShape& shape, cmnVec2 offset, Work&& work);
 
-// Adds a glyph's bits, which cover a place of the device, to a coverage mask. Rows run from top to
-// bottom and fill up to 32 bits; the most significant bit of a byte is leftmost.
-void pntAddGlyphBits(pntBitmap& mask, const cmnRectInt& rect, const cmnRectInt& place,
-                     const uint8_t* bits, uint32_t bytesPerRow);
-
 void pntOutlineMemoryEvent(const char* location);
 
 template <class Work>
