@@ -226,15 +226,16 @@ void pntImage::averageOf(const cmnRectInt& rect, pntColor_t& color) {
 bool pntImage::getAvgColor(xamlColor_t& color, const cmnRect& viewbox, xpsProfile* profile) try {
     cmnRect pixels, inside;
     viewboxPixels(viewbox, pixels, inside);
-    nativeFormat();
-    color.profile = profile ? profile : profile_ ? profile_ : defaultProfile();
+    color = {};
     if (cmnRectIsEmpty(inside)) {
-        color.value = {};
         color.value.channels = 3;
         color.value.flags = pntColor8Bit;
         color.value.alpha = 0;
         return true;
     }
+    nativeFormat();
+    const pntImageSpace own = spaceFor(profile), plain = defaultSpace();
+    color.profile = own.profile;
     averageOf(wholePixels(inside), color.value);
     color.value.alpha *= cmnRectWidth(inside) * cmnRectHeight(inside) /
                          (cmnRectWidth(pixels) * cmnRectHeight(pixels));
@@ -242,11 +243,11 @@ bool pntImage::getAvgColor(xamlColor_t& color, const cmnRect& viewbox, xpsProfil
     pntColor_t shown;
     pntColorShapeFor(colors_.workFormat.planes[0], shown);
     uint32_t hints = 0;
-    if (color.profile != defaultProfile() &&
-        !colors_.convertColor(color.colorSpace(), color.value, colors_.workFormat.colorSpace, shown,
-                              {}, hints) &&
+    if (own.id != plain.id &&
+        !colors_.convertColor(own.id, color.value, colors_.workFormat.colorSpace, shown, {},
+                              hints) &&
         colors_.output.hasRefusedProfile())
-        color.profile = defaultProfile();
+        color.profile = plain.profile;
     return true;
 } catch (const std::exception& failure) {
     return cmnCaught("pntImage::getAvgColor", failure, cmnAboutColors);

@@ -25,6 +25,12 @@ struct pntBitmapUnlock {
 };
 using pntLockedBitmap = std::unique_ptr<pntBitmap, pntBitmapUnlock>;
 
+// What gives samples their colours.
+struct pntImageSpace {
+    xpsProfile* profile;  // null: only the space is known
+    uint32_t id;          // pntColorSpace
+};
+
 // An image part that can be drawn. Whatever of it is decoded, converted or transformed stays within
 // the job's memory budget. Operations that answer a value or a reference throw when the image can't
 // be read, unless they say otherwise.
@@ -71,8 +77,11 @@ class pntImage : public xpsImage, public pntMemUser {
     pntColorMgr& colors() const { return colors_; }
     // Of the decoded pixels. Its colour space follows the page's default profiles.
     const pntFormat_t& nativeFormat();
-    // That of an image whose file names no profile.
-    uint32_t defaultSpace() const;
+    // The one answer to what colours the pixels have, for a brush that names a profile or none
+    // (null). A profile that doesn't fit the pixels counts as none.
+    pntImageSpace spaceFor(xpsProfile* named);
+    // The same when neither the brush nor the file names a profile that is of use.
+    pntImageSpace defaultSpace() const;
     bool isPremultiplied();
     // A large image is not kept whole where the device shows fewer pixels: then it is drawn from a
     // coarser one, which has one pixel of each `step` across and down. The matrix takes distances
@@ -101,7 +110,7 @@ class pntImage : public xpsImage, public pntMemUser {
     Default chooseLayout(const xpsImageInfo& info);
     void loadEmbedded();
     void refreshDefaultProfile();
-    xpsProfile* defaultProfile() const;
+    bool fits(xpsProfile& profile) const;
     void makePalette(const xpsImageInfo& info);
 
     pntImageWindow& window(uint32_t step = 1);

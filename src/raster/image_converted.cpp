@@ -30,23 +30,6 @@ bool isAlphaAlone(const pntFormat_t& format) {
     return format.planeCount == 1 && format.planes[0].flags & pntPlaneAlpha;
 }
 
-// A profile must have as many channels as the pixels; extended samples take scRGB only.
-bool pntProfileFitsFormat(xpsProfile& profile, const pntBitmap& pixels) {
-    const pntPlaneFormat_t& plane = pixels.format->planes[0];
-    const cmnColorPalette* palette = pixels.planes[0].palette;
-    const bool within = plane.flags & pntPlaneAlpha && plane.channels > 1;
-    const uint32_t own = palette ? (*palette)[0].channels : plane.channels - within;
-    uint32_t channels = 0;
-    return profile.componentCount(channels) && channels == own &&
-           (!(plane.flags & pntPlaneScrgb) || profile.signature() == xpsSignature("RGBd"));
-}
-
-// The space that the source's colours are in.
-uint32_t spaceOf(const pntBitmap& source, xpsProfile* profile, pntColorMgr& colors) {
-    return profile && pntProfileFitsFormat(*profile, source) ? colors.addProfile(profile)
-                                                             : source.format->colorSpace;
-}
-
 bool convertIndexed(const pntBitmap& source, uint32_t space, pntBitmap& destination,
                     pntDrawContext& context, uint32_t hints) {
     const cmnColorPalette& colors = *source.planes[0].palette;
@@ -101,17 +84,16 @@ bool convertFrom(uint32_t space, const pntBitmap& source, pntBitmap& destination
 
 }  // namespace
 
-bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
-                              const xpsProfile* profile) {
+bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format, xpsProfile* profile) {
     const pntFormat_t& own = image.nativeFormat();
-    return profile || own.colorSpace != format.colorSpace || own.planeCount < format.planeCount ||
+    return image.spaceFor(profile).id != format.colorSpace || own.planeCount < format.planeCount ||
            image.isPremultiplied() ||
            !std::equal(format.planes, format.planes + format.planeCount, own.planes, isSamePlane);
 }
 
 void pntImageConvert(pntImage& image, const pntBitmap& source, pntBitmap& destination,
                      xpsProfile* profile, pntDrawContext& context, uint32_t hints) {
-    const uint32_t own = spaceOf(source, profile, context.colors), plain = image.defaultSpace();
+    const uint32_t own = image.spaceFor(profile).id, plain = image.defaultSpace().id;
     if (convertFrom(own, source, destination, context, hints))
         return;
     if (context.output.hasRefusedProfile() && own != plain &&

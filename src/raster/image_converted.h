@@ -34,8 +34,7 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
 };
 
 // Whether the pixels of an image, read in the profile, can't be drawn as if they were in a format.
-bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format,
-                              const xpsProfile* profile);
+bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format, xpsProfile* profile);
 
 // Converts decoded pixels of an image into a bitmap of the same size; colours don't stay
 // premultiplied. A profile whose content allows no conversion counts as none, after an event; where

@@ -18,8 +18,6 @@ namespace {
 // Colours have room for eight samples of any encoding.
 constexpr uint32_t kMostChannels = 8;
 
-constexpr uint32_t kReal = xpsPixelHalf | xpsPixelFloat | xpsPixelFixed;
-
 // In whole dots per inch.
 uint32_t resolutionOf(float value) {
     return static_cast<uint32_t>(std::clamp(cmnRoundToInt(value), 1, 65535));
@@ -130,13 +128,8 @@ void pntImage::deriveFormat() {
     if (within || apart)
         nativeFormat_.flags |= pntFormatHasAlpha;
 
-    const uint32_t wanted = pixels.has(xpsPixelIndexed) ? 3 : colours;
-    const bool real = pixels.has(kReal | xpsPixelSharedExponent);
-    const bool fits = embedded_ && embedded_->channels() == wanted &&
-                      (!real || embedded_->signature() == xpsSignature("RGBd"));
-    profile_ = fits ? embedded_ : nullptr;
-
     makePalette(info);
+    profile_ = embedded_ && fits(*embedded_) ? embedded_ : nullptr;
     nativeFormat_.xRes = resolutionOf(info.xRes);
     nativeFormat_.yRes = resolutionOf(info.yRes);
     nativeFormat_.planeCount = apart ? 2 : 1;
@@ -160,35 +153,45 @@ void pntImage::makePalette(const xpsImageInfo& info) {
     }
 }
 
-xpsProfile* pntImage::defaultProfile() const {
+// A profile must have as many channels as the pixels; extended samples take scRGB only.
+bool pntImage::fits(xpsProfile& profile) const {
+    const pntPlaneFormat_t& plane = nativeFormat_.planes[0];
+    const bool within = plane.flags & pntPlaneAlpha && plane.channels > 1;
+    const uint32_t colours = palette_ ? (*palette_)[0].channels : plane.channels - within;
+    uint32_t channels = 0;
+    return profile.componentCount(channels) && channels == colours &&
+           (!(plane.flags & pntPlaneScrgb) || profile.signature() == xpsSignature("RGBd"));
+}
+
+pntImageSpace pntImage::defaultSpace() const {
+    const auto spaceOf = [](xpsProfile* profile, uint32_t without) {
+        return pntImageSpace{profile, profile ? profile->colorSpace() : without};
+    };
     switch (default_) {
         case Default::Scrgb:
-            return colors_.profileBuiltIn(pntSpaceScrgb);
+            return spaceOf(colors_.profileBuiltIn(pntSpaceScrgb), pntSpaceScrgb);
         case Default::Sgray:
-            return colors_.profileBuiltIn(pntSpaceSgray);
+            return spaceOf(colors_.profileBuiltIn(pntSpaceSgray), pntSpaceSgray);
         case Default::Scgray:
-            return colors_.profileBuiltIn(pntSpaceScgray);
+            return spaceOf(colors_.profileBuiltIn(pntSpaceScgray), pntSpaceScgray);
         case Default::PageCmyk:
-            return colors_.profileCmyk();
+            return spaceOf(colors_.profileCmyk(), pntSpaceNone);  // inks have no meaning then
         case Default::PageRgb:
             break;
     }
-    return colors_.profileRgb();
+    return spaceOf(colors_.profileRgb(), pntSpaceSrgb);
 }
 
-uint32_t pntImage::defaultSpace() const {
-    if (const xpsProfile* profile = defaultProfile())
-        return profile->colorSpace();
-    // Without any, RGB is sRGB; inks have no meaning then.
-    return default_ == Default::Scrgb      ? pntSpaceScrgb
-           : default_ == Default::Sgray    ? pntSpaceSgray
-           : default_ == Default::Scgray   ? pntSpaceScgray
-           : default_ == Default::PageCmyk ? pntSpaceNone
-                                           : pntSpaceSrgb;
+pntImageSpace pntImage::spaceFor(xpsProfile* named) {
+    deriveFormat();
+    if (named && fits(*named))
+        if (const uint32_t id = colors_.addProfile(named))
+            return {named, id};
+    return profile_ ? pntImageSpace{profile_, profile_->colorSpace()} : defaultSpace();
 }
 
 void pntImage::refreshDefaultProfile() {
-    const uint32_t space = profile_ ? profile_->colorSpace() : defaultSpace();
+    const uint32_t space = spaceFor(nullptr).id;
     if (nativeFormat_.id && nativeFormat_.colorSpace == space)
         return;
     nativeFormat_.colorSpace = space;

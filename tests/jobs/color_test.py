@@ -3,7 +3,7 @@ import unittest
 
 from PIL import Image
 
-from harness import INCH, Document, Job, main, rectangle
+from harness import INCH, ROOT, Document, Job, main, rectangle
 from colors import EXCHANGED, encoded, with_model
 
 
@@ -43,6 +43,31 @@ class Models(unittest.TestCase):
         plain, broken = [side.getcolors() for side in job.sides]
         self.assertEqual(plain, broken)
         self.assertEqual(len(plain), 1)
+
+    def test_a_picture_has_the_colours_of_the_profile_that_its_brush_names(self):
+        exchanged = "/exchanged.icc", with_model(EXCHANGED)
+        inks = "/inks.icc", (ROOT / "resources/Profiles/swop.icm").read_bytes()
+        red, red_ink, blue, white = (255, 0, 0), (231, 23, 33), (0, 0, 255), (255, 255, 255)
+        cases = [
+            ("RGB", exchanged, "0,0,8,8", blue),
+            ("RGB", inks, "0,0,8,8", red),  # one that doesn't fit the pixels counts as none
+            ("CMYK", exchanged, "0,0,8,8", red_ink),
+            ("CMYK", exchanged, "9,9,8,8", white),  # outside the picture
+        ]
+        document = Document()
+        for mode, profile, viewbox, _ in cases:
+            picture = encoded(Image.new("RGB", (8, 8), red).convert(mode), "TIFF")
+            for size in 0.1, 96:  # the first is smaller than a pixel
+                page = document.page(INCH, INCH)
+                source = f"{page.resource(f'/{mode}.tif', picture)} {page.resource(*profile)}"
+                page.add('<Path Data="M 0,0 h 96 v 96 h -96 Z"><Path.Fill><ImageBrush '
+                         f'ImageSource="{{ColorConvertedBitmap {source}}}" Viewbox="{viewbox}" '
+                         f'Viewport="0,0,{size},{size}" TileMode="Tile" ViewportUnits="Absolute" '
+                         'ViewboxUnits="Absolute"/></Path.Fill></Path>')
+        job = Job(document)
+        self.assertEqual((job.status, job.errors), (0, ""))
+        self.assertEqual([side.getpixel((48, 48)) for side in job.sides],
+                         [color for *_, color in cases for _ in range(2)])
 
 
 if __name__ == "__main__":
