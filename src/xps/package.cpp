@@ -47,6 +47,10 @@ bool report(const char* location, const char* format, const Args&... args) {
     return cmnFail(cmnAboutParts, cmnFailed, location, format, args...);
 }
 
+bool namesOrientation(const ptTicket* ticket) {
+    return ticket && ticket->get<ptPageOrientation>();
+}
+
 }  // namespace
 
 xpsPackage::xpsPackage(opcArchive& archive, cfgBase& configuration, opcPartTable& parts,
@@ -147,6 +151,8 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
     if (failed)
         return report(location, "Failed to create a merged print ticket for seq; uri: %ls",
                       sequence.name());
+    usualOrientation_ = namesOrientation(userTicket) && !namesOrientation(sequence.ticket()) &&
+                        !namesOrientation(debugTicket);
     const auto* overlay = ticket ? ticket->get<ptDocumentOverlay>() : nullptr;
     if (overlay && overlay->mode() == ptOverlayCreate && configuration->overlaysEnabled() &&
         !errors)
@@ -311,6 +317,7 @@ bool xpsPackage::processDoc(xpsConsumer& consumer, xpsDocument& document, ptTick
 
     Document layout{*this, consumer, *configuration, std::move(ticket), debugTicket};
     readTicket(layout);
+    layout.usualOrientation = usualOrientation_ && !namesOrientation(document.ticket());
     if (!shareCopies(layout, document, fromJob))
         return false;
     // What turns out to be one sheet is sent once: the sheet gets the copies.

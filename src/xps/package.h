@@ -73,6 +73,7 @@ class xpsPackage final : public opcPackage, public xpsProfileSource {
     // left.
     bool processOverlay(xpsDocumentSeq& sequence, const ptDocumentOverlay& setting);
 
+    bool usualOrientation_ = false;          // the user's ticket names one, that of the job none
     std::array<xpsProfile*, 5> profiles_{};  // in the part table's hands
     std::unique_ptr<ptSettingMaker> marks_;
     Names documents_;

@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 
+#include "ticket/settings/sheet.h"
 #include "xps/test_document.h"
 
 namespace {
@@ -200,6 +201,47 @@ TEST_CASE("Tickets beside the package") {
     creation.debugTicket = nullptr;
     creation.flags = cfgIgnoreTickets;
     CHECK(TestJob(document, {}, creation).run() == "J(D(1.1 ))");
+}
+
+TEST_CASE("The user's usual orientation holds for pages of that form only") {
+    const auto orientation = [](const char* option) {
+        return option ? F("psk:PageOrientation", O(std::string("psk:") + option)) : "";
+    };
+    const int upright[] = {800, 1000}, wide[] = {1000, 800}, square[] = {800, 800};
+    const struct {
+        const int* page;
+        const char *user, *job, *document, *own;
+        uint32_t expected;
+    } cases[] = {
+        {wide, "Portrait", {}, {}, {}, ptLandscape},
+        {wide, "ReversePortrait", {}, {}, {}, ptLandscape},
+        {wide, "ReverseLandscape", {}, {}, {}, ptReverseLandscape},
+        {upright, "Landscape", {}, {}, {}, ptPortrait},
+        {upright, "ReversePortrait", {}, {}, {}, ptReversePortrait},
+        {square, "Landscape", {}, {}, {}, ptLandscape},
+        {wide, "Landscape", "Portrait", {}, {}, ptPortrait},
+        {wide, "Portrait", "Portrait", {}, {}, ptPortrait},
+        {wide, "Portrait", {}, "Portrait", {}, ptPortrait},
+        {wide, "Portrait", {}, {}, "Portrait", ptPortrait},
+        {upright, "Portrait", {}, {}, "Landscape", ptLandscape},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(&c - cases);
+        TestDocument document({1});
+        document.parts["1/1.fpage"] = pageXml("", c.page[0], c.page[1]);
+        document.setTicket("job.fdseq", orientation(c.job));
+        document.setTicket("1.fdoc", orientation(c.document));
+        document.setTicket("1/1.fpage", orientation(c.own));
+        const std::string user = ticketXml(copies("PageCopies", 7) + orientation(c.user));
+        const auto stream = cmnMake<cmnStreamMem>(std::string_view(user));
+        TestJob job(document, {}, {.userTicket = stream.get()});
+        uint32_t found = 9;
+        job.consumer.onSide = [&](const xpsPage& page, const ptTicket* ticket) {
+            found = page.orientation(ticket);
+        };
+        CHECK(job.run() == "J(D(1.1x7 ))");
+        CHECK(found == c.expected);
+    }
 }
 
 TEST_CASE("A device that wants the job again") {

@@ -338,6 +338,10 @@ cmnVec2 xpsPage::mediaSize(const ptTicket* ticket, bool oriented) const {
 uint32_t xpsPage::orientation(const ptTicket* ticket) const {
     if (const ptPageOrientation* setting = ticket ? ticket->get<ptPageOrientation>() : nullptr)
         return setting->code();
+    return orientationAlongSheet(ticket);
+}
+
+uint32_t xpsPage::orientationAlongSheet(const ptTicket* ticket) const {
     const cmnVec2 media = mediaSize(ticket, false);
     const bool turns =
         media.x > media.y ? root_->width < root_->height : root_->width > root_->height;

@@ -76,6 +76,7 @@ class xpsPage final : public xpsPartTicketed {
     cmnVec2 mediaSize(const ptTicket* ticket, bool oriented) const;
     // A ptOrientation; without the ticket's the page lies along its sheet.
     uint32_t orientation(const ptTicket* ticket) const;
+    uint32_t orientationAlongSheet(const ptTicket* ticket) const;
     // Turned as the page is; `kind` is a cfgAreaKind. Without one it is the whole sheet when the
     // ticket asks for a borderless page, else what the margins leave.
     cmnRect printableArea(ptTicket* ticket, int32_t kind) const;

@@ -127,6 +127,8 @@ struct TestConsumer : xpsConsumer {
         }
         bool failed = false;
         const auto ticket = ptTicket::merge(documentTicket_.get(), page->ticket(), &failed);
+        if (onSide)
+            onSide(*page, ticket.get());
         const uint32_t said = ticket ? ticket->pageCopiesGet() : 1;
         return add(name + times(copies) + (said == copies ? "" : "?") +
                    (page->has(xpsPageSingleSide) ? "! " : " "));
@@ -147,6 +149,7 @@ struct TestConsumer : xpsConsumer {
     bool manualDuplex = false, smartCollate = false, singleSides = false;
     bool reverseBacks = false, reverseFronts = false, redrive = false;
     std::function<bool(xpsPage&)> onPage;
+    std::function<void(const xpsPage&, const ptTicket*)> onSide;  // with what holds for it
     std::function<bool(xpsSheetQueue&)> order;
     std::string trace;
 

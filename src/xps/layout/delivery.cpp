@@ -3,13 +3,32 @@
 #include <utility>
 
 #include "bitmap/consumer.h"
+#include "markup/elements/fixed_page.h"
 #include "ticket/settings/sheet.h"
 
 bool xpsPackage::PageLoad::sheet(xpsSheet sheet) {
     const xpsPackage& package = document_.package;
     xpsPage& page = *sheet.front;
-    return page.load() && (package.errors ? package.errors->attach(page) : page.xamlLoad(true)) &&
-           !package.cancelled() && pass(std::move(sheet));
+    if (!page.load() || !(package.errors ? package.errors->attach(page) : page.xamlLoad(true)) ||
+        package.cancelled())
+        return false;
+    if (document_.usualOrientation)
+        orient(page);
+    return pass(std::move(sheet));
+}
+
+void xpsPackage::PageLoad::orient(xpsPage& page) {
+    const xamlFixedPage& root = *page.root();
+    if (root.width == root.height || (page.ticket() && page.ticket()->get<ptPageOrientation>()))
+        return;
+    const cmnRef<ptTicket> ticket = ticketOf(page);
+    const uint32_t along = page.orientationAlongSheet(ticket.get());
+    if (page.orientation(ticket.get()) % 2 == along % 2)
+        return;
+    cmnRef<ptTicket> own = tickets_[along].get(
+        page.ticket(), document_.package,
+        [along](ptTicket& changed) { return changed.pageOrientationSet(along); });
+    page.setTicket(own.get());
 }
 
 bool xpsPackage::PageSmartCollate::sheet(xpsSheet sheet) {

@@ -1,13 +1,22 @@
 #pragma once
 
+#include <array>
+
 #include "xps/layout/stage.h"
 #include "xps/package.h"
 
 // The first stage: loads what a page is related to, and as much of its markup as the layout needs.
+// A user's usual orientation is no choice for this document: it holds for pages of that form, and
+// all others lie as they would without it.
 class xpsPackage::PageLoad final : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;
     bool sheet(xpsSheet sheet) override;
+
+  private:
+    void orient(xpsPage& page);
+
+    std::array<xpsTicketCache, 2> tickets_;  // of turned pages: upright and wide ones
 };
 
 // Finds out whether a document that is to be repeated has only one sheet. Then it is not: the sheet

@@ -27,9 +27,10 @@ struct xpsLayoutDocument {
     cmnRef<ptTicket> ticket;  // the document's, merged with all above it; may be null
     ptTicket* debugTicket;    // wins over every other; may be null
 
-    bool duplex = false;        // sheets have two sides
-    bool reverse = false;       // the last page comes first
-    bool bindingShift = false;  // sides are moved away from their bound edge
+    bool duplex = false;            // sheets have two sides
+    bool reverse = false;           // the last page comes first
+    bool bindingShift = false;      // sides are moved away from their bound edge
+    bool usualOrientation = false;  // only the user's own ticket names one
 
     // Settings of the ticket; null unless they ask for something that the system does.
     const ptBinding* booklet = nullptr;
