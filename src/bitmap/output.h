@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 
-#include "bitmap/consumer.h"
 #include "bitmap/format.h"
 #include "device/imo.h"
 #include "foundation/rect.h"
@@ -12,9 +11,6 @@
 class pntBand;
 class pntBitmap;
 class pntTexture;
-class ptTicket;
-class xpsPackage;
-class xpsPage;
 class xpsProfile;
 
 // Why the last operation of the output failed; 0 after one that succeeded.
@@ -58,11 +54,24 @@ struct pntMedia {
     pntFormat_t grayBand;
 };
 
-// Where the rasterizer's work goes. Bool results are true on success, the reason of a failure is in
-// `status`; questions about the device leave their out values alone when they answer false.
+// The job's consumer as drawing and device modules know it: it keeps the caches.
+class pntConsumer {
+  public:
+    // IMX_CACHE_* bits. A device module may ask for it on any thread and while the caches are in
+    // use: the purge waits for purgeNow, which the job's thread calls before it draws a band.
+    virtual void purgeCaches(uint32_t mask) = 0;
+    virtual void purgeNow() = 0;
+
+  protected:
+    ~pntConsumer() = default;
+};
+
+// What the rasterizer draws on; of documents it knows nothing. Bool results are true on success,
+// the reason of a failure is in `status`; questions about the device leave their out values alone
+// when they answer false.
 //
-// The bodies here are those of an output without a device: events succeed, conversions and textures
-// are unsupported, and no capability is there.
+// The bodies here are those of an output without a device: conversions and textures are
+// unsupported, and no capability is there.
 class pntOut {
   public:
     uint32_t status = pntOutSuccess;
@@ -72,8 +81,6 @@ class pntOut {
     pntOut(const pntOut&) = delete;
     pntOut& operator=(const pntOut&) = delete;
     virtual ~pntOut() = default;
-
-    virtual int32_t reset() { return succeed(), 0; }
 
     // Bands of a side, from top to bottom. outputBand takes the band's memory when it can use it.
     // alignment is a power of two: 4 for multiples of 16 bytes.
@@ -85,31 +92,22 @@ class pntOut {
 
     // Capabilities and options of the device.
     virtual bool hasHeteroBanding() { return false; }
-    virtual bool hasManualDuplex() { return false; }
     virtual bool hasOptimizeBw() { return false; }
     virtual bool hasOptimizeGray() { return false; }
-    virtual bool hasRepeatDoc() { return false; }
-    virtual bool hasRepeatSheet() { return false; }
     virtual bool hasBandSkip() { return false; }
-    virtual bool hasSmartCollate() { return false; }
-    virtual bool hasCapsBit20() { return false; }  // a lone side needs no blank back
     virtual bool hasImageDraw() { return false; }
+    // Trims the rectangle of a band or side to its content, as far as the device wants it.
     virtual bool trimsToContent() { return false; }
-    virtual bool wantsSideOrder() { return false; }
+    virtual void trimRect(const cmnRectInt& /*content*/, cmnRectInt& /*rect*/) {}
     virtual bool wantsAppDataHints() { return false; }
-    virtual bool wantsSideMediaOverride() { return false; }
     virtual bool wantsObjectInfo() { return false; }
     virtual bool wantsImageHints() { return false; }
-    virtual bool wantsPrintTickets() { return false; }
     virtual bool getBandHeight(uint32_t& /*rows*/) { return false; }
     virtual bool getBandHeightMultiple(uint32_t& /*rows*/) { return false; }
     virtual bool getBandSizeMax(uint64_t& /*bytes*/) { return false; }
     virtual bool getBrushScaleDpi(uint32_t& /*resolution*/) { return false; }
     virtual bool getPenScaleDpi(uint32_t& /*resolution*/) { return false; }
     virtual bool getLargeObjectLimits(uint32_t& /*first*/, uint32_t& /*second*/) { return false; }
-    virtual bool getManualDuplexBin(uint32_t& /*bin*/) { return false; }
-    virtual bool manualDuplexReverseBacks() { return false; }
-    virtual bool manualDuplexReverseFronts() { return false; }
     virtual bool getOverstrike(float& /*factor*/) { return false; }
     virtual bool getTagDepth(uint32_t& /*bits*/) { return false; }  // 2, 4 or 24
     virtual bool getThinLineWidth(uint32_t& /*width*/) { return false; }
@@ -158,50 +156,14 @@ class pntOut {
     virtual void* memAlloc(size_t size) = 0;
     virtual void memFree(void* memory) = 0;
 
-    // Events. Tickets may be null. `color` tells whether the document or side has colour.
-    virtual bool jobBegin(ptTicket* /*ticket*/, uint32_t /*jobId*/, uint32_t /*IMO_JOBINFO_*/) {
-        return succeed();
-    }
-    virtual bool jobEnd() { return succeed(); }
     // Printer data into the job's output; null or 0 bytes flush it.
     virtual bool jobDataWrite(const void* /*data*/, uint32_t /*size*/) {
         return fail(pntOutUnsupported);
     }
-    virtual bool notify(uint32_t /*IMO_NOTIFY_*/) { return succeed(); }
-    virtual bool documentBegin(ptTicket* /*ticket*/, bool /*color*/, uint32_t /*copies*/) {
-        return succeed();
-    }
-    virtual bool documentEnd(ptTicket* /*ticket*/) { return succeed(); }
-    // These two fill in `media`.
-    virtual bool queryMediaFormat(xpsPage& /*page*/, ptTicket* /*ticket*/) { return succeed(); }
-    virtual bool querySideMediaOverride(xpsPage& /*page*/, ptTicket* /*ticket*/) { return true; }
-    // Lets the device put the sides into another order, repeat, drop or add some.
-    virtual bool querySideOrder(xpsPackage& /*package*/, ptTicket* /*ticket*/,
-                                xpsSheetQueue& /*sheets*/) {
-        return false;
-    }
-    virtual bool sheetBegin(xpsPage& /*page*/, ptTicket* /*ticket*/, uint32_t /*copies*/) {
-        return succeed();
-    }
-    virtual bool blankSheet(xpsPage& /*page*/, ptTicket* /*ticket*/, uint32_t /*copies*/) {
-        return succeed();
-    }
-    virtual bool sheetEnd() { return succeed(); }
-    // Comes with the rectangle of the side's content and gives the rectangle to draw.
-    virtual bool sideBegin(xpsPage& /*page*/, ptTicket* /*ticket*/, bool /*color*/,
-                           cmnRectInt& /*rect*/) {
-        return succeed();
-    }
-    virtual bool blankSide(xpsPage& /*page*/, ptTicket* /*ticket*/) { return succeed(); }
-    virtual bool sideEnd() { return succeed(); }
-    // Per-page questions to the device; before the bands of a page.
-    virtual void pageSetup() {}
-    // Trims the rectangle of a band or side to its content, as far as the device wants it.
-    virtual void trimRect(const cmnRectInt& /*content*/, cmnRectInt& /*rect*/) {}
 
-    // The job's consumer, for cache purges that the device asks for. Not owned; may be null.
-    virtual xpsConsumer* getConsumer() { return nullptr; }
-    virtual void setConsumer(xpsConsumer* /*consumer*/) {}
+    // Not owned; null when there is none.
+    pntConsumer* getConsumer() const { return consumer_; }
+    void setConsumer(pntConsumer* consumer) { consumer_ = consumer; }
 
   protected:
     bool succeed() {
@@ -212,4 +174,7 @@ class pntOut {
         status = reason;
         return false;
     }
+
+  private:
+    pntConsumer* consumer_ = nullptr;
 };

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "bitmap/output.h"
+#include "filter/job_output.h"
 #include "foundation/file_streams.h"
 #include "raster/color_worlds.h"
 
@@ -12,7 +12,7 @@ class cfgBase;
 // paper, in colour or, where the ticket wants none, in grey. The numbers in "job000.sht00.0.00.bmp"
 // are the job, the sheet, its side and the file, each from 0; the page of a job's errors is job 1.
 // Pages are drawn with the ticket's resolution, else with the configuration's.
-class rovOutBmp final : public pntOut {
+class rovOutBmp final : public rovJobOut {
   public:
     // `folder` ends without a separator.
     rovOutBmp(cfgBase& configuration, std::u16string folder);

@@ -53,7 +53,7 @@ class Job {
     bool pass(cmnStream& input, bool isErrorPage);
     bool process(cmnStream& input, bool isErrorPage);
     bool printErrors();
-    std::unique_ptr<pntOut> makeOutput();
+    std::unique_ptr<rovJobOut> makeOutput();
     void explain(cmnEventCategory category, const char* reason) {
         if (log_.empty())
             log_.addEvent(category, cmnInvalid, cmnRecord, kLocation, reason);
@@ -69,7 +69,7 @@ class Job {
     platformPointer<imoProvider> provider_;
 };
 
-std::unique_ptr<pntOut> Job::makeOutput() {
+std::unique_ptr<rovJobOut> Job::makeOutput() {
     if (provider_)
         return rovOutCreate(memory_, *provider_.get(), output_, configuration_, progress_);
     platformPrinter* const printer = configuration_.printerHandle();
@@ -77,7 +77,7 @@ std::unique_ptr<pntOut> Job::makeOutput() {
 }
 
 bool Job::process(cmnStream& input, bool isErrorPage) {
-    const std::unique_ptr<pntOut> output = makeOutput();
+    const std::unique_ptr<rovJobOut> output = makeOutput();
     pntColorMgr colors(configuration_, *output, memory_);
     const std::unique_ptr<pntFontRip> glyphs =
         pntFontRip::create(memory_, configuration_, output.get());

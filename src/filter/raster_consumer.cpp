@@ -37,9 +37,10 @@ bool answer(Event&& event) {
 
 }  // namespace
 
-rovConsumer::rovConsumer(pntOut& output, uint32_t jobId, pntColorMgr& colors,
+rovConsumer::rovConsumer(rovJobOut& output, uint32_t jobId, pntColorMgr& colors,
                          cfgBase& configuration, pntMemMgr& memory, cmnProgress& progress)
-    : output_(output),
+    : xpsConsumer(output),
+      output_(output),
       jobId_(jobId),
       colors_(colors),
       configuration_(configuration),

@@ -3,8 +3,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "bitmap/consumer.h"
-#include "bitmap/output.h"
+#include "filter/job_output.h"
 #include "foundation/ref.h"
 #include "ticket/ticket.h"
 #include "xps/page.h"
@@ -17,9 +16,9 @@ class pntMemMgr;
 // Turns the pages of a job into sheets and sides of the output: draws each side, and leaves blank
 // ones to the device. xpsPageHasBack says which sides share a sheet. Lives for one package; all
 // that it is given outlives it.
-class rovConsumer final : public xpsConsumer {
+class rovConsumer final : public xpsConsumer, public pntConsumer {
   public:
-    rovConsumer(pntOut& output, uint32_t jobId, pntColorMgr& colors, cfgBase& configuration,
+    rovConsumer(rovJobOut& output, uint32_t jobId, pntColorMgr& colors, cfgBase& configuration,
                 pntMemMgr& memory, cmnProgress& progress);
     ~rovConsumer() override { output_.setConsumer(nullptr); }
 
@@ -32,24 +31,10 @@ class rovConsumer final : public xpsConsumer {
     bool documentEnd() override;
     bool deliverPage(cmnRef<xpsPage> page, uint32_t copies) override;
     bool notify(uint32_t code) override;
+    bool isRedrive() override { return redrive_; }
 
     void purgeCaches(uint32_t mask) override { purge_ |= mask; }
     void purgeNow() override;
-
-    bool hasRepeatDoc() override { return output_.hasRepeatDoc(); }
-    bool hasRepeatSheet() override { return output_.hasRepeatSheet(); }
-    bool hasManualDuplex() override { return output_.hasManualDuplex(); }
-    bool hasSmartCollate() override { return output_.hasSmartCollate(); }
-    bool hasCapsBit20() override { return output_.hasCapsBit20(); }
-    bool wantsSideOrder() override { return output_.wantsSideOrder(); }
-    bool querySideOrder(xpsPackage& package, ptTicket* ticket, xpsSheetQueue& sheets) override {
-        return output_.querySideOrder(package, ticket, sheets);
-    }
-    bool getManualDuplexBin(uint32_t& bin) override { return output_.getManualDuplexBin(bin); }
-    bool manualDuplexReverseBacks() override { return output_.manualDuplexReverseBacks(); }
-    bool manualDuplexReverseFronts() override { return output_.manualDuplexReverseFronts(); }
-    bool getTagDepth(uint32_t& bits) override { return output_.getTagDepth(bits); }
-    bool isRedrive() override { return redrive_; }
 
   private:
     // A side on its way: the page, and the ticket that holds for it, which may be null.
@@ -75,7 +60,7 @@ class rovConsumer final : public xpsConsumer {
     void print(Side side);
     void setUpColors(const Side& side);
 
-    pntOut& output_;
+    rovJobOut& output_;
     const uint32_t jobId_;
     pntColorMgr& colors_;
     cfgBase& configuration_;

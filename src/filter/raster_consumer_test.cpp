@@ -14,7 +14,7 @@ const std::string kForceFront = F("psk:PageForceFrontSide", O("psk:ForceFrontSid
 
 // Writes down the events: "?" a media query, "[" and "]" a sheet, "(" and ")" a side, "-" a blank
 // side, "=" a blank sheet, "D" and "E" a document's begin and end.
-struct EventOutput : TestOutput {
+struct EventOutput : TestOutputOf<rovJobOut> {
     std::string trace;
     std::string refused;  // the event that is answered with `reason`, each time
     uint32_t reason = pntOutUnspecified;

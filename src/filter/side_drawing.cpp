@@ -2,8 +2,8 @@
 
 #include "filter/side_drawing.h"
 
-#include "bitmap/output.h"
 #include "config/config.h"
+#include "filter/job_output.h"
 #include "foundation/failure.h"
 #include "markup/band_loop.h"
 #include "markup/draw_walker.h"
@@ -36,7 +36,7 @@ class SideDrawing {
     void draw(cmnRectInt rect, bool color);
 
     const rovSideContext& context_;
-    pntOut& output_;
+    rovJobOut& output_;
     xpsPage& page_;
     xamlFixedPage& root_;
     ptTicket* const ticket_;

@@ -3,13 +3,13 @@
 class cfgBase;
 class pntColorMgr;
 class pntMemMgr;
-class pntOut;
 class ptTicket;
+class rovJobOut;
 class xpsPage;
 
 // What the drawing of a side needs of the job.
 struct rovSideContext {
-    pntOut& output;
+    rovJobOut& output;
     pntColorMgr& colors;
     const cfgBase& configuration;
     pntMemMgr& memory;

@@ -64,7 +64,7 @@ int32_t ImxCacheFlush(void* host, uint32_t caches) {
     if (!host)
         return IMX_ERR_INVALIDPARAM;
     return imxGuard(int32_t(IMX_ERR_UNSPECIFIED), [&]() -> int32_t {
-        if (xpsConsumer* const consumer = static_cast<pntOut*>(host)->getConsumer())
+        if (pntConsumer* const consumer = static_cast<pntOut*>(host)->getConsumer())
             consumer->purgeCaches(caches);
         return IMX_ERR_SUCCESS;
     });

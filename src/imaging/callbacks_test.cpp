@@ -9,16 +9,9 @@
 
 namespace {
 
-struct Consumer : xpsConsumer {
-    int32_t reset() override { return 0; }
-    bool prepare() override { return true; }
-    bool jobBegin(cmnRef<xpsDocumentSeq>) override { return true; }
-    bool jobEnd() override { return true; }
-    bool documentBegin(cmnRef<xpsDocument>, uint32_t) override { return true; }
-    bool documentEnd() override { return true; }
-    bool deliverPage(cmnRef<xpsPage>, uint32_t) override { return true; }
-    bool notify(uint32_t) override { return true; }
+struct Consumer : pntConsumer {
     void purgeCaches(uint32_t mask) override { purged |= mask; }
+    void purgeNow() override {}
     uint32_t purged = 0;
 };
 
@@ -29,8 +22,6 @@ struct Host : TestHost {
         written += data ? std::string(static_cast<const char*>(data), size) : "|";
         return written.size() < 8;
     }
-    xpsConsumer* getConsumer() override { return consumer; }
-    xpsConsumer* consumer = nullptr;
     std::string written;
 };
 
@@ -44,7 +35,7 @@ TEST_CASE("what a device module calls reaches its host, and no exception comes b
     Host host;
     Consumer consumer;
     CHECK(imxCallbacks.cacheFlush(&host, IMX_CACHE_COLOR) == 0);
-    host.consumer = &consumer;
+    host.setConsumer(&consumer);
     CHECK(imxCallbacks.cacheFlush(&host, IMX_CACHE_COLOR | IMX_CACHE_OTHER) == 0);
     CHECK(consumer.purged == 6);
 

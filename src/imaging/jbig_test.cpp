@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 #include "imaging/jbig_coder.h"
 #include "imaging/test_module.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bitmap/consumer.h"
 #include "markup/band_queue.h"
 #include "markup/draw_walker.h"
 #include "markup/elements/fixed_page.h"
@@ -33,7 +32,7 @@ class BandLoop {
         for (int32_t top = side_.y0, bottom; top < side_.y1; top = bottom) {
             bottom = static_cast<int32_t>(std::min(int64_t{top} + rows, int64_t{side_.y1}));
             cmnMeter::charge(cmnCost::element);
-            if (xpsConsumer* const consumer = output_.getConsumer())
+            if (pntConsumer* const consumer = output_.getConsumer())
                 consumer->purgeNow();
             queue.admit(bottom);
             drawBand({side_.x0, top, side_.x1, bottom});

@@ -33,9 +33,12 @@ struct TestDeviceTexture : pntTexture {
 };
 
 // An output whose colour conversion turns every sample into its complement. By default its device
-// is sRGB, 24 bits a pixel.
-struct TestOutput : pntOut {
-    TestOutput() {
+// is sRGB, 24 bits a pixel. `Output` is pntOut or what a higher floor makes of it.
+template <class Output>
+struct TestOutputOf : Output {
+    using Output::fail, Output::media, Output::succeed;
+
+    TestOutputOf() {
         media.xRes = media.yRes = 600;
         const pntPlaneFormat_t pixel = testPlane(24, 3, pntPlaneWhiteOnes | pntPlaneReversed);
         media.colorDevice = testFormat(pntFormatDeviceColor, {pixel});
@@ -119,6 +122,7 @@ struct TestOutput : pntOut {
         return succeed();
     }
 };
+using TestOutput = TestOutputOf<pntOut>;
 
 inline pntColor_t testColor(std::initializer_list<uint8_t> samples, uint32_t flags = pntColor8Bit) {
     pntColor_t color;

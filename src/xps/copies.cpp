@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "bitmap/consumer.h"
 #include "config/config.h"
 #include "ticket/settings/sheet.h"
 #include "ticket/ticket.h"
+#include "xps/consumer.h"
 
 namespace {
 
@@ -21,8 +21,7 @@ bool collates(const ptTicket* ticket) {
 
 }  // namespace
 
-ptOwnCopies xpsOwnCopies(const ptTicket* ticket, const cfgBase& configuration,
-                         xpsConsumer& device) {
+ptOwnCopies xpsOwnCopies(const ptTicket* ticket, const cfgBase& configuration, xpsDevice& device) {
     // Only a description in XML can leave copies to a device that says nothing of them.
     const bool all = configuration.noXmlConfiguration();
     const bool documents = collates<ptDocumentCollate>(ticket)

@@ -9,7 +9,7 @@
 
 class cfgBase;
 class ptTicket;
-class xpsConsumer;
+class xpsDevice;
 struct ptOwnCopies;
 
 // Of one job, document or sheet.
@@ -23,7 +23,7 @@ struct xpsCopies {
 // and the printer's description doesn't leave to it. The device may change its mind with the begin
 // of the job and of each document. Here and below the ticket is the one that holds for the job, the
 // document or the sheet; it may be null.
-ptOwnCopies xpsOwnCopies(const ptTicket* ticket, const cfgBase& configuration, xpsConsumer& device);
+ptOwnCopies xpsOwnCopies(const ptTicket* ticket, const cfgBase& configuration, xpsDevice& device);
 
 xpsCopies xpsCopiesOfJob(const ptTicket* ticket, const ptOwnCopies& own);
 // `fromJob`: what the document makes of the job's copies, sent or as copies of its parts.

@@ -1,6 +1,5 @@
 #include "xps/package.h"
 
-#include "bitmap/consumer.h"
 #include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 #include "ticket/settings/binding.h"
@@ -11,6 +10,7 @@
 #include "ticket/settings/page_ranges.h"
 #include "ticket/settings/sheet.h"
 #include "ticket/ticket.h"
+#include "xps/consumer.h"
 #include "xps/copies.h"
 #include "xps/discard.h"
 #include "xps/document.h"
@@ -158,7 +158,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
         !errors)
         return processOverlay(sequence, *overlay);
 
-    const ptOwnCopies own = xpsOwnCopies(ticket.get(), *configuration, consumer);
+    const ptOwnCopies own = xpsOwnCopies(ticket.get(), *configuration, consumer.device);
     xpsCopies copies = xpsCopiesOfJob(ticket.get(), own);
     cmnRef<ptTicket> deviceTicket;
     if (ticket && !(deviceTicket = ticket->filter(*configuration, own)))
@@ -176,7 +176,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer, xpsDocumentSeq& sequence, ptT
         return false;
     xpsCopies ofDocuments{.parts = copies.parts};
     // A single document repeats itself, which spares reading it again for each copy of one sheet.
-    if (copies.sent > 1 && consumer.hasSmartCollate()) {
+    if (copies.sent > 1 && consumer.device.hasSmartCollate()) {
         if (!sequence.digestAll())
             return report(location, "Failed to count documents in sequence; uri: %ls",
                           sequence.name());
@@ -253,7 +253,7 @@ void readTicket(Document& layout) {
 // Shares the copies out and makes the ticket for the device. False after an event.
 bool shareCopies(Document& layout, const xpsDocument& document, const xpsCopies& fromJob) {
     ptTicket* const ticket = layout.ticket.get();
-    const ptOwnCopies own = xpsOwnCopies(ticket, layout.configuration, layout.consumer);
+    const ptOwnCopies own = xpsOwnCopies(ticket, layout.configuration, layout.consumer.device);
     layout.copies = xpsCopiesOfDocument(ticket, own, fromJob);
     if (!ticket)
         return true;

@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "bitmap/consumer.h"
 #include "config/test_configuration.h"
 #include "foundation/meter.h"
 #include "foundation/progress.h"
@@ -14,6 +13,7 @@
 #include "package/relationship_types.h"
 #include "package/test_package.h"
 #include "ticket/test_ticket.h"
+#include "xps/consumer.h"
 #include "xps/document.h"
 #include "xps/factory.h"
 #include "xps/package.h"
@@ -95,7 +95,8 @@ inline std::string contentOf(xpsPage& page) {
 
 // Writes "J(D(1.1 1.2 - ) )": job, document, its pages; "-" is a blank side. "x3" behind J, D or a
 // page is what the device is told to make; "x3?" when its ticket says something else.
-struct TestConsumer : xpsConsumer {
+struct TestConsumer : xpsDevice, xpsConsumer {
+    TestConsumer() : xpsConsumer(static_cast<xpsDevice&>(*this)) {}
     int32_t reset() override {
         documentTicket_.reset();
         trace += "reset";

@@ -219,8 +219,8 @@ void rovOutAsyncBand::work(ImxLog* trace) {
 
 }  // namespace
 
-std::unique_ptr<pntOut> rovOutCreate(pntMemMgr& memory, imoProvider& provider, cmnStream& data,
-                                     cfgBase& configuration, cmnProgress& progress) {
+std::unique_ptr<rovJobOut> rovOutCreate(pntMemMgr& memory, imoProvider& provider, cmnStream& data,
+                                        cfgBase& configuration, cmnProgress& progress) {
     if (configuration.rovAsyncBandingEnabled() && platformProcessorCount() > 1) {
         return std::make_unique<rovOutAsyncBand>(memory, provider, data, configuration, progress);
     }

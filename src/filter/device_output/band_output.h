@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "bitmap/output.h"
+#include "filter/job_output.h"
 
 class cfgBase;
 class cmnProgress;
@@ -16,5 +16,5 @@ class pntMemMgr;
 // module can't be started.
 //
 // With the worker, a band's failure is told by the next band or the end of the side.
-std::unique_ptr<pntOut> rovOutCreate(pntMemMgr& memory, imoProvider& provider, cmnStream& data,
-                                     cfgBase& configuration, cmnProgress& progress);
+std::unique_ptr<rovJobOut> rovOutCreate(pntMemMgr& memory, imoProvider& provider, cmnStream& data,
+                                        cfgBase& configuration, cmnProgress& progress);

@@ -7,8 +7,8 @@
 
 #include "bitmap/bitmap.h"
 #include "bitmap/memory_budget.h"
-#include "bitmap/output.h"
 #include "device/provider.h"
+#include "filter/job_output.h"
 #include "foundation/memory.h"
 #include "foundation/text.h"
 #include "raster/color_worlds.h"
@@ -48,7 +48,7 @@ class rovModule {
 // (output.cpp), events.cpp, colors.cpp, textures.cpp and side_order.cpp.
 //
 // For the job's thread; the module may write printer data and ask for cache purges on any.
-class rovOut : public pntOut {
+class rovOut : public rovJobOut {
   public:
     // Everything must outlive the output. Throws when the module can't be started.
     rovOut(pntMemMgr& memory, imoProvider& provider, cmnStream& data, cfgBase& configuration,
@@ -72,9 +72,6 @@ class rovOut : public pntOut {
     bool wantsSideMediaOverride() override { return wants(IMO_OPTION_SIDE_MEDIA_OVERRIDE); }
     bool wantsObjectInfo() override { return wants(IMO_OPTION_OBJECT_INFO); }
     bool wantsImageHints() override { return wants(IMO_OPTION_IMAGE_HINTS); }
-    bool wantsPrintTickets() override {
-        return wants(IMO_OPTION_PRINT_TICKETS | IMO_OPTION_UNFILTERED_PRINT_TICKETS);
-    }
     bool getBandHeight(uint32_t& rows) override;
     bool getBandHeightMultiple(uint32_t& rows) override;
     bool getBandSizeMax(uint64_t& bytes) override;
@@ -132,9 +129,6 @@ class rovOut : public pntOut {
     bool sideEnd() override;
     void trimRect(const cmnRectInt& content, cmnRectInt& rect) override;
 
-    xpsConsumer* getConsumer() override { return consumer_; }
-    void setConsumer(xpsConsumer* consumer) override { consumer_ = consumer; }
-
   protected:
     // Turns the module's answer into the status, and a cancel into that of the job. True for
     // success.
@@ -156,6 +150,9 @@ class rovOut : public pntOut {
 
     bool can(uint32_t caps) const { return caps_ & caps; }
     bool wants(uint32_t options) const { return options_ & options; }
+    bool wantsPrintTickets() const {
+        return wants(IMO_OPTION_PRINT_TICKETS | IMO_OPTION_UNFILTERED_PRINT_TICKETS);
+    }
 
     // Questions. The answer stays as it is unless the module gives one.
     int32_t query(uint32_t code, const void* input, uint32_t inputSize, void* answer,
@@ -204,7 +201,6 @@ class rovOut : public pntOut {
     cfgBase& configuration_;
     cmnProgress& progress_;
     const std::thread::id jobThread_ = std::this_thread::get_id();
-    xpsConsumer* consumer_ = nullptr;
     pntMemUser memory_;
     pntOutCmm colors_;
 

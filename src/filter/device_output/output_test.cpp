@@ -60,7 +60,7 @@ struct Module : imoProvider {
 };
 
 struct Run {
-    pntOut& open() {
+    rovJobOut& open() {
         output.reset();
         output = rovOutCreate(memory, module, *data, configuration, progress);
         output->media.width = output->media.height = 100;
@@ -72,7 +72,7 @@ struct Run {
     cmnProgress progress;
     pntMemMgr memory{1 << 24};
     cmnRef<cmnStream> data = cmnMake<cmnStreamMemGrow>();
-    std::unique_ptr<pntOut> output;
+    std::unique_ptr<rovJobOut> output;
 };
 
 pntFormat_t formatOf(uint32_t id, uint32_t space, uint32_t bits, uint32_t channels) {
@@ -147,7 +147,7 @@ TEST_CASE("capabilities imply others") {
         CAPTURE(caps);
         Run run;
         run.module.answers[IMO_QUERY_CAPS] = {caps};
-        pntOut& output = run.open();
+        rovJobOut& output = run.open();
         REQUIRE(output.jobBegin(nullptr, 1, 0));
         output.media.printable = {5, 5, 95, 95};
         cmnRectInt rect{10, 20, 30, 40};
@@ -181,7 +181,7 @@ TEST_CASE("the device moves the edges of what is drawn") {
         Run run;
         run.module.answers[IMO_QUERY_CAPS] = {caps | IMO_CAPS_TRIM_BAND_TO_CONTENT};
         run.module.answers[question] = answer;
-        pntOut& output = run.open();
+        rovJobOut& output = run.open();
         cmnRectInt rect{0, 0, 100, 100};
         output.trimRect({3, 5, 17, 21}, rect);
         CHECK(rect == expected);
@@ -243,7 +243,7 @@ TEST_CASE("colours for modules with older functions, and without any") {
             return int32_t{IMO_ERR_UNSPECIFIED};
         };
         run.module.functions.profileRemove = [](void*, uint32_t) { return int32_t{0}; };
-        pntOut& output = run.open();
+        rovJobOut& output = run.open();
         output.media.colorDevice = formatOf(pntFormatDeviceColor, pntSpaceDevice, 32, 4);
         pntColor_t device = colorOf({0, 0, 0, 0});
         uint32_t hints = IMO_HINT_TYPE_GRAPHICS | IMO_HINT_INFO_THINLINE;
@@ -264,7 +264,7 @@ TEST_CASE("textures from the device") {
         *out = made;
         return int32_t{IMO_ERR_SUCCESS};
     };
-    pntOut& output = run.open();
+    rovJobOut& output = run.open();
     const pntFormat_t format = formatOf(pntFormatBandColor, pntSpaceDevice, 1, 1);
     std::unique_ptr<pntTexture> texture;
     uint32_t hints = 0;
@@ -300,7 +300,7 @@ TEST_CASE("textures from the device") {
 
     // Without the function only sRGB of 24 bits has textures.
     run.module.functions.solidTextureEx = nullptr;
-    pntOut& plain = run.open();
+    rovJobOut& plain = run.open();
     CHECK(!plain.solidTexture(pntSpaceDevice, colorOf({5}), hints, format, {}, texture));
     CHECK(plain.status == pntOutUnsupported);
     const pntFormat_t srgb = formatOf(pntFormatBandColor, pntSpaceSrgb, 24, 3);
@@ -319,7 +319,7 @@ TEST_CASE("printer data") {
     Run run;
     const auto slow = cmnMake<Slow>();
     run.data = slow;
-    pntOut& output = run.open();
+    rovJobOut& output = run.open();
     CHECK(output.jobDataWrite("0123456", 7));
     CHECK(output.jobDataWrite(nullptr, 0));
     CHECK(slow->text() == "0123456");
@@ -329,7 +329,7 @@ TEST_CASE("printer data") {
 
 TEST_CASE("memory for bands") {
     Run run;
-    pntOut& output = run.open();
+    rovJobOut& output = run.open();
     void* const first = output.bandAlloc(1000, 12);
     REQUIRE(first);
     CHECK(reinterpret_cast<uintptr_t>(first) % 4096 == 0);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "bitmap/consumer.h"
 #include "ticket/settings/binding.h"
 #include "ticket/settings/covers.h"
 #include "ticket/settings/interleaves.h"
@@ -12,6 +11,7 @@
 #include "ticket/settings/page_image.h"
 #include "ticket/settings/page_ranges.h"
 #include "ticket/settings/sheet.h"
+#include "xps/consumer.h"
 #include "xps/discard.h"
 #include "xps/document.h"
 #include "xps/layout/booklet.h"
@@ -83,9 +83,9 @@ constexpr Row rows[] = {
      make<xpsLayoutDocumentMargins>},
     {[](const Document&) { return true; }, make<xpsLayoutOverspray>},
     {[](const Document& d) { return d.reverse; }, make<xpsLayoutReverse>},
-    {[](const Document& d) { return d.copies.sent > 1 && d.consumer.hasSmartCollate(); },
+    {[](const Document& d) { return d.copies.sent > 1 && d.consumer.device.hasSmartCollate(); },
      make<xpsPackage::PageSmartCollate>},
-    {[](const Document& d) { return d.duplex && d.consumer.hasManualDuplex(); },
+    {[](const Document& d) { return d.duplex && d.consumer.device.hasManualDuplex(); },
      make<xpsLayoutManualDuplex>},
     {[](const Document&) { return true; }, make<xpsPackage::PageSink>},
 };

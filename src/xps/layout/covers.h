@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bitmap/consumer.h"
+#include "xps/consumer.h"
 #include "xps/layout/stage.h"
 
 class ptKelCover;

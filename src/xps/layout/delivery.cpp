@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "bitmap/consumer.h"
 #include "markup/elements/fixed_page.h"
 #include "ticket/settings/sheet.h"
+#include "xps/consumer.h"
 
 bool xpsPackage::PageLoad::sheet(xpsSheet sheet) {
     const xpsPackage& package = document_.package;
@@ -56,7 +56,8 @@ bool xpsPackage::PageSink::sheet(xpsSheet sheet) {
     if (document_.package.cancelled() || !front->load() || (back && !back->load()))
         return false;
     const cmnRef<ptTicket> ticket = ticketOf(*front);
-    const ptOwnCopies own = xpsOwnCopies(ticket.get(), document_.configuration, document_.consumer);
+    const ptOwnCopies own =
+        xpsOwnCopies(ticket.get(), document_.configuration, document_.consumer.device);
     const xpsCopies copies =
         xpsCopiesOfSheet(ticket.get(), own, document_.copies, document_.isOneSheet);
     front->set(xpsPageHasBack, static_cast<bool>(back));

@@ -19,11 +19,10 @@ bool xpsLayoutDuplex::passReady(xpsSheet sheet) {
 
 bool xpsLayoutDuplex::flush() {
     // In a stack that is turned by hand every sheet needs its back, and later stages add sheets.
-    xpsConsumer& consumer = document_.consumer;
-    const bool inStack =
-        (document_.backCover || document_.interleaves) && consumer.hasManualDuplex();
+    xpsDevice& device = document_.consumer.device;
+    const bool inStack = (document_.backCover || document_.interleaves) && device.hasManualDuplex();
     xpsSheet last = pairing_.finish();
-    if (last.front && !passed_ && !inStack && consumer.hasCapsBit20())
+    if (last.front && !passed_ && !inStack && device.hasCapsBit20())
         last.front->set(xpsPageSingleSide);
     return passReady(std::move(last)) && xpsLayout::flush();
 }
@@ -33,7 +32,7 @@ bool xpsLayoutManualDuplex::sheet(xpsSheet sheet) {
         matchCopies(*sheet.front, *sheet.back);
         backs_.push_back(std::move(sheet.back));
     }
-    if (!document_.consumer.manualDuplexReverseFronts())
+    if (!document_.consumer.device.manualDuplexReverseFronts())
         return pass({std::move(sheet.front), nullptr});
     fronts_.push_back(std::move(sheet.front));
     return true;
@@ -59,11 +58,11 @@ bool xpsLayoutManualDuplex::flush() {
     if (backs_.empty())
         return xpsLayout::flush();
 
-    xpsConsumer& consumer = document_.consumer;
-    if (!consumer.notify(IMO_NOTIFY_DUPLEX_FLIP))
+    if (!document_.consumer.notify(IMO_NOTIFY_DUPLEX_FLIP))
         return false;
+    xpsDevice& device = document_.consumer.device;
     uint32_t bin;
-    if (consumer.getManualDuplexBin(bin)) {
+    if (device.getManualDuplexBin(bin)) {
         xpsTicketCache tickets;
         for (const cmnRef<xpsPage>& side : backs_)
             side->setTicket(tickets
@@ -71,7 +70,7 @@ bool xpsLayoutManualDuplex::flush() {
                                      [bin](ptTicket& own) { return own.pageInputBinSetValue(bin); })
                                 .get());
     }
-    return passSides(backs_, consumer.manualDuplexReverseBacks()) && xpsLayout::flush();
+    return passSides(backs_, device.manualDuplexReverseBacks()) && xpsLayout::flush();
 }
 
 bool xpsLayoutManualDuplex::passSides(std::vector<cmnRef<xpsPage>>& sides, bool lastFirst) {
@@ -83,15 +82,16 @@ bool xpsLayoutManualDuplex::passSides(std::vector<cmnRef<xpsPage>>& sides, bool 
 }
 
 bool xpsLayoutCsmSideReorder::sheet(xpsSheet sheet) {
-    if (!document_.consumer.wantsSideOrder())
+    if (!document_.consumer.device.wantsSideOrder())
         return pass(std::move(sheet));
     sheets_.push_back(std::move(sheet));
     return true;
 }
 
 bool xpsLayoutCsmSideReorder::flush() {
+    xpsDevice& device = document_.consumer.device;
     if (!sheets_.empty() &&
-        !document_.consumer.querySideOrder(document_.package, document_.ticket.get(), sheets_))
+        !device.querySideOrder(document_.package, document_.ticket.get(), sheets_))
         return false;
     for (; !sheets_.empty(); sheets_.pop_front())
         if (!pass(std::move(sheets_.front())))

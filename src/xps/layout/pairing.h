@@ -1,8 +1,8 @@
 #pragma once
 
-#include "bitmap/consumer.h"
 #include "foundation/vector.h"
 #include "ticket/ticket.h"
+#include "xps/consumer.h"
 #include "xps/page.h"
 
 // Puts the sides of a two-sided document on sheets, one after the other. A side goes on the back of

@@ -3,11 +3,11 @@
 #include <cstdint>
 #include <unordered_map>
 
-#include "bitmap/consumer.h"
 #include "config/config.h"
 #include "foundation/failure.h"
 #include "foundation/ref.h"
 #include "ticket/ticket.h"
+#include "xps/consumer.h"
 #include "xps/copies.h"
 #include "xps/page.h"
 

@@ -19,12 +19,38 @@ struct xpsSheet {
 // The next one first.
 using xpsSheetQueue = std::deque<xpsSheet>;
 
+// What the layout asks of the device that the job goes to. The bodies here are those of one that
+// leaves all to the system. Answers may change with the begin of the job and of each document.
+class xpsDevice {
+  public:
+    // The device makes copies of a document, or of a sheet, itself.
+    virtual bool hasRepeatDoc() { return false; }
+    virtual bool hasRepeatSheet() { return false; }
+    virtual bool hasSmartCollate() { return false; }
+    // A two-sided document of one page may go out without a blank back.
+    virtual bool hasCapsBit20() { return false; }
+    // Lets the device put the sheets into another order, repeat, drop or add some.
+    virtual bool wantsSideOrder() { return false; }
+    virtual bool querySideOrder(xpsPackage& /*package*/, ptTicket* /*ticket*/,
+                                xpsSheetQueue& /*sheets*/) {
+        return false;
+    }
+    // Somebody turns the stack of fronts. The bin, left alone after false, is that of the backs.
+    virtual bool hasManualDuplex() { return false; }
+    virtual bool getManualDuplexBin(uint32_t& /*bin*/) { return false; }
+    virtual bool manualDuplexReverseBacks() { return false; }
+    virtual bool manualDuplexReverseFronts() { return false; }
+
+  protected:
+    ~xpsDevice() = default;
+};
+
 // Receives a job from the package: its documents and, one by one, its pages in printing order. Bool
-// results of the events are true on success. The questions are about the output device; the bodies
-// here are those of a consumer without one.
+// results of the events are true on success.
 class xpsConsumer {
   public:
-    xpsConsumer() = default;
+    // The device must outlive the consumer.
+    explicit xpsConsumer(xpsDevice& device) : device(device) {}
     xpsConsumer(const xpsConsumer&) = delete;
     xpsConsumer& operator=(const xpsConsumer&) = delete;
     virtual ~xpsConsumer() = default;
@@ -44,29 +70,10 @@ class xpsConsumer {
     // IMO_NOTIFY_*
     virtual bool notify(uint32_t code) = 0;
 
-    // IMX_CACHE_* bits. A device module may ask for it on any thread and while the caches are in
-    // use: the purge waits for purgeNow, which the job's thread calls before it draws a band.
-    virtual void purgeCaches(uint32_t /*mask*/) {}
-    virtual void purgeNow() {}
-
-    // The device makes copies of a document, or of a sheet, itself.
-    virtual bool hasRepeatDoc() { return false; }
-    virtual bool hasRepeatSheet() { return false; }
-    virtual bool hasManualDuplex() { return false; }
-    virtual bool hasSmartCollate() { return false; }
-    // A two-sided document of one page may go out without a blank back.
-    virtual bool hasCapsBit20() { return false; }
-    virtual bool wantsSideOrder() { return false; }
-    virtual bool querySideOrder(xpsPackage& /*package*/, ptTicket* /*ticket*/,
-                                xpsSheetQueue& /*sheets*/) {
-        return false;
-    }
-    virtual bool getManualDuplexBin(uint32_t& /*bin*/) { return false; }
-    virtual bool manualDuplexReverseBacks() { return false; }
-    virtual bool manualDuplexReverseFronts() { return false; }
-    virtual bool getTagDepth(uint32_t& /*bits*/) { return false; }
     // The device asked for the document or job to be driven again.
     virtual bool isRedrive() { return false; }
     // Page markup may be loaded as late as the page is delivered. Named for its place.
     virtual bool reserved16() { return true; }
+
+    xpsDevice& device;
 };
