@@ -204,6 +204,7 @@ TEST_CASE("a failure or cancel of any call ends the job") {
                 const bool matters = !harmless.count(place);
                 CHECK(job.run(recorder + ";fail=" + place) == !matters);
                 CHECK(job.events.empty() == !matters);
+                CHECK(job.events.find("Processing of package") == std::string::npos);
                 CHECK(!job.cancelled);
                 if (name != "ImoInitializeEx")
                     CHECK(job.calls.ends_with(name == "ImoDeinitialize" ? "-1\n"
@@ -216,6 +217,9 @@ TEST_CASE("a failure or cancel of any call ends the job") {
             }
         }
     }
+    Job job(documentOf("a"));
+    CHECK(!job.run("fail=query.BAND_SIZE_MAX:1:-8"));
+    CHECK(job.events.starts_with("Failed to query device; query: 2, err: 8\n"));
 }
 
 TEST_CASE("a device may want the job again") {

@@ -20,6 +20,8 @@
 
 namespace {
 
+constexpr const char* kJobBegin = "rovConsumer::jobBegin";
+
 xpsPackage& packageOf(const opcPart& part) {
     return static_cast<xpsPackage&>(*part.package());
 }
@@ -81,9 +83,13 @@ bool rovConsumer::allowRedrive(bool answer) {
     return output_.status == pntOutRedrive;
 }
 
+bool rovConsumer::tell(bool answer, const char* location, const char* message) {
+    return answer || cmnFail(cmnAboutJob, cmnFailed, location, message, output_.status);
+}
+
 bool rovConsumer::notify(uint32_t code) {
     duplexFlip_ |= code == IMO_NOTIFY_DUPLEX_FLIP;
-    return output_.notify(code);
+    return tell(output_.notify(code), "rovConsumer::notify", "Failed to notify device; err: %d");
 }
 
 // ---------------------------------------------------------------------------- jobs and documents
@@ -97,9 +103,8 @@ bool rovConsumer::sendPrinterAddress(const ptTicket* ticket) {
     constexpr size_t size = 600, textAt = 12, closeAt = 596;
     const std::u16string_view address = setting->address();
     if (address.size() > (closeAt - textAt) / 2) {
-        cmnErrorLog::Add(cmnAboutMemory, cmnNotSupported, cmnRecord, "rovConsumer::jobBegin",
-                         "The printer's address is too long; len: %u", address.size());
-        return false;
+        return cmnFail(cmnAboutMemory, cmnNotSupported, kJobBegin,
+                       "The printer's address is too long; len: %u", address.size());
     }
     std::array<uint8_t, size> block{};
     const auto put = [&block](size_t at, uint32_t value, size_t bytes = 4) {
@@ -112,7 +117,8 @@ bool rovConsumer::sendPrinterAddress(const ptTicket* ticket) {
     for (size_t i = 0; i < address.size(); ++i)
         put(textAt + 2 * i, address[i], 2);
     put(closeAt, 0x04405540);
-    return output_.jobDataWrite(block.data(), size);
+    return tell(output_.jobDataWrite(block.data(), size), kJobBegin,
+                "Failed to write printer's address; err: %d");
 }
 
 bool rovConsumer::jobBegin(cmnRef<xpsDocumentSeq> job) {
@@ -123,7 +129,8 @@ bool rovConsumer::jobBegin(cmnRef<xpsDocumentSeq> job) {
     const uint32_t flags =
         (redrive_ ? IMO_JOBINFO_REDRIVE : 0) | (package.errors ? IMO_JOBINFO_ERROR_PAGE : 0);
     redrive_ = false;
-    if (!output_.jobBegin(job->ticket(), jobId_, flags))
+    if (!tell(output_.jobBegin(job->ticket(), jobId_, flags), kJobBegin,
+              "Failed to begin job; err: %d"))
         return false;
     const uint32_t spaces[] = {pntSpaceSrgb, pntSpaceScrgb, pntSpaceSgray, pntSpaceScgray};
     return std::all_of(std::begin(spaces), std::end(spaces), [&](uint32_t space) {
@@ -132,18 +139,21 @@ bool rovConsumer::jobBegin(cmnRef<xpsDocumentSeq> job) {
 }
 
 bool rovConsumer::jobEnd() {
-    return allowRedrive(output_.jobEnd());
+    return tell(allowRedrive(output_.jobEnd()), "rovConsumer::jobEnd",
+                "Failed to end job; err: %d");
 }
 
 bool rovConsumer::documentBegin(cmnRef<xpsDocument> document, uint32_t copies) {
     progress_.step(1);
     documentTicket_ = cmnRef<ptTicket>::share(document->ticket());
     ptTicket* const ticket = documentTicket_.get();
-    return output_.documentBegin(ticket, rovAllowsColor(configuration_, ticket), copies);
+    return tell(output_.documentBegin(ticket, rovAllowsColor(configuration_, ticket), copies),
+                "rovConsumer::documentBegin", "Failed to begin document; err: %d");
 }
 
 bool rovConsumer::documentEnd() {
-    const bool good = allowRedrive(output_.documentEnd(documentTicket_.get()));
+    const bool good = tell(allowRedrive(output_.documentEnd(documentTicket_.get())),
+                           "rovConsumer::documentEnd", "Failed to end document; err: %d");
     documentTicket_.reset();
     duplexFlip_ = false;
     return good;

@@ -49,6 +49,8 @@ class rovConsumer final : public xpsConsumer, public pntConsumer {
     bool sendPrinterAddress(const ptTicket* ticket);
     // The output's answer to an event after which the device may want to start anew.
     bool allowRedrive(bool answer);
+    // An answer of the output, whose refusal becomes an event: the message ends with the reason.
+    bool tell(bool answer, const char* location, const char* message);
 
     // These throw when the output refuses.
     void sheetBegin(const Side& side);

@@ -159,6 +159,7 @@ void rovOut::cancel() {
 
 int32_t rovOut::query(uint32_t code, const void* input, uint32_t inputSize, void* answer,
                       uint32_t answerSize) {
+    asked_ = code;
     const auto function = module_.functions.query;
     alignas(8) uint8_t given[sizeof(IMO_MEDIAFORMAT)];  // the largest one
     if (!function || answerSize > sizeof given)
@@ -183,7 +184,11 @@ bool rovOut::capsQuery() {
 bool rovOut::askForDocument() {
     uint32_t reason = pntOutSuccess;
     const auto note = [&](bool good) {
-        if (!good && reason == pntOutSuccess)
+        if (good)
+            return;
+        cmnErrorLog::Add(cmnAboutStreams, cmnFailed, cmnRecord, "rovOut::documentBegin",
+                         "Failed to query device; query: %u, err: %d", asked_, status);
+        if (reason == pntOutSuccess)
             reason = status;
     };
     note(capsQuery());

@@ -204,6 +204,7 @@ class rovOut : public rovJobOut {
     pntMemUser memory_;
     pntOutCmm colors_;
 
+    uint32_t asked_ = 0;    // the last IMO_QUERY_*
     uint32_t caps_ = 0;     // IMO_CAPS_*
     uint32_t options_ = 0;  // IMO_OPTION_*
     // The module takes print tickets as they are, and finds their numbers of copies in all records.
