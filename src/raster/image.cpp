@@ -29,8 +29,8 @@ void pntImage::setUsed(bool used) {
         window->setUsed(used);
     for (const auto& copy : converted_)
         copy->setPriority(used ? 0 : pntMemMgr::kUnusedPriority);
-    for (const auto& copy : transformed_)
-        copy->setPriority(used ? 256 : pntMemMgr::kUnusedPriority);
+    if (!used)
+        dropTiles(0);
 }
 
 uint32_t pntImage::addRef(uint32_t n) {
@@ -48,7 +48,7 @@ uint32_t pntImage::release(uint32_t n) {
 }
 
 void pntImage::discardNow() {
-    std::erase_if(transformed_, [](const auto& copy) { return !copy->isUsed(); });
+    dropTiles(0);
     converted_.clear();
     windows_.clear();
 }

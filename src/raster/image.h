@@ -10,6 +10,7 @@
 #include "foundation/rect.h"
 #include "foundation/ref.h"
 #include "raster/image_transformed.h"
+#include "raster/recent.h"
 #include "resource_parts/image.h"
 #include "tree/color.h"
 
@@ -100,7 +101,6 @@ class pntImage : public xpsImage, public pntMemUser {
     uint32_t release(uint32_t n = 1) override;
 
   private:
-    friend class pntImageTransformedCached;
     // Which profile an image has whose file names none.
     enum class Default { PageRgb, PageCmyk, Scrgb, Sgray, Scgray };
 
@@ -117,6 +117,7 @@ class pntImage : public xpsImage, public pntMemUser {
     void testAlpha();
     void averageOf(const cmnRectInt& rect, pntColor_t& color);
     void setUsed(bool used);
+    void dropTiles(uint32_t most);
 
     pntColorMgr& colors_;
     pntFormat_t nativeFormat_;  // counts once it has planes
@@ -131,5 +132,5 @@ class pntImage : public xpsImage, public pntMemUser {
     bool isOpaque_ = true;
 
     std::vector<std::unique_ptr<pntImageClrCnvrted>> converted_;
-    std::vector<std::unique_ptr<pntImageTransformedCached>> transformed_;
+    pntRecent<std::unique_ptr<pntImageTransformedCached>> tiles_;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 #include <cstring>
@@ -12,6 +13,12 @@
 namespace {
 
 constexpr uint8_t kTilePriority = 48;
+constexpr uint32_t kMostTiles = 64;  // of an image, besides those in use
+
+// The part of a transform that counts for a tile.
+std::array<float, 4> linearOf(const cmnMatrix& m) {
+    return m.identity ? std::array{1.0f, 0.0f, 0.0f, 1.0f} : std::array{m.m11, m.m12, m.m21, m.m22};
+}
 
 bool isClose(float a, float b) {
     return std::fabs(a - b) < FLT_EPSILON;
@@ -94,17 +101,25 @@ pntImageTransformedCached::pntImageTransformedCached(pntImage& image, const Requ
 
 bool pntImageTransformedCached::matches(const Request& request) const {
     const pntImagePlacement &own = request_.placement, &other = request.placement;
-    const cmnMatrix &a = own.transform, &b = other.transform;
-    const auto linear = [](const cmnMatrix& m) {
-        return m.identity ? std::array{1.0f, 0.0f, 0.0f, 1.0f}
-                          : std::array{m.m11, m.m12, m.m21, m.m22};
-    };
     return request_.part == request.part && request_.edges == request.edges &&
            own.profile == other.profile && device_ == image_.colors().profileDev() &&
-           linear(a) == linear(b) && pntRectNearlyEqual(own.viewbox, other.viewbox) &&
+           linearOf(own.transform) == linearOf(other.transform) &&
+           pntRectNearlyEqual(own.viewbox, other.viewbox) &&
            isClose(cmnRectWidth(own.viewport), cmnRectWidth(other.viewport)) &&
            isClose(cmnRectHeight(own.viewport), cmnRectHeight(other.viewport)) &&
            pntFormatEquals(request_.format, request.format);
+}
+
+// Of what must be exactly equal.
+uint32_t pntImageTransformedCached::hashOf(const Request& request) {
+    uint32_t hash = 0;
+    const auto add = [&hash](uint32_t value) { hash = (std::rotl(hash, 5) ^ value) * 0x9E3779B1; };
+    for (const float value : linearOf(request.placement.transform))
+        add(std::bit_cast<uint32_t>(value + 0.0f));  // -0 equals 0
+    const cmnRectInt& part = request.part;
+    for (const int32_t edge : {part.x0, part.y0, part.x1, part.y1})
+        add(static_cast<uint32_t>(edge));
+    return hash;
 }
 
 void pntImageTransformedCached::use(pntDrawContext& context, uint32_t hints) {
@@ -122,18 +137,10 @@ void pntImageTransformedCached::use(pntDrawContext& context, uint32_t hints) {
 void pntImageTransformedCached::release() noexcept {
     if (--references_ != 0)
         return;
-    // A tile that is cut in both directions is hardly asked for again.
-    if (request_.edges.any() && isSpanning_) {
-        if (target_)
-            target_->unlock();
-        return;
-    }
-    std::erase_if(image_.transformed_, [this](const auto& copy) { return copy.get() == this; });
-}
-
-void pntImageTransformedCached::setPriority(uint32_t priorityClass) {
-    if (target_)
-        target_->setPriority(priorityClass);
+    if (!isKept())
+        delete this;
+    else if (target_)
+        target_->unlock();
 }
 
 void pntImageTransformedCached::memoryReleased(pntMemBlk&) {
@@ -142,28 +149,44 @@ void pntImageTransformedCached::memoryReleased(pntMemBlk&) {
 
 std::unique_ptr<pntBitmap> pntImageTransformedCached::makeTarget(const pntFormat_t& format,
                                                                  uint32_t width, uint32_t height) {
-    if (!request_.edges.any() || !isSpanning_)
+    if (!isKept())
         return pntImageTransformed::makeTarget(format, width, height);
     auto target = std::make_unique<pntBitmapManaged>(format, width, height, *this, kTilePriority);
     target->lock();
     return target;
 }
 
+// Those that were not used for longest go first, up to one that is in use.
+void pntImage::dropTiles(uint32_t most) {
+    while (tiles_.count() > most && !tiles_.oldest()->isUsed())
+        tiles_.dropOldest();
+}
+
 cmnRef<pntImageTransformed> pntImage::getTransformedCached(
     const pntImagePlacement& placement, const pntFormat_t& format, const cmnRectInt& part,
     const pntTileEdges& edges, uint32_t hints, pntDrawContext& context) {
-    nativeFormat();  // drops the copies that are void with the last page's profiles
+    nativeFormat();  // drops the tiles that are void with the last page's profiles
     const pntImageTransformed::Request request{placement, format, part, true, edges};
-    std::erase_if(transformed_, [](const auto& copy) { return copy->isVoid(); });
-    const auto found =
-        std::find_if(transformed_.begin(), transformed_.end(),
-                     [&](const auto& copy) { return edges.any() && copy->matches(request); });
-    if (found != transformed_.end()) {
+    if (!edges.any()) {
+        const auto tile =
+            cmnRef<pntImageTransformed>::adopt(new pntImageTransformed(*this, request));
+        tile->render(context, hints);
+        return tile;
+    }
+    const uint32_t hash = pntImageTransformedCached::hashOf(request);
+    const auto matches = [&](const auto& tile) { return tile->matches(request); };
+    if (const auto* found = tiles_.find(hash, matches)) {
         (*found)->use(context, hints);
         return cmnRef<pntImageTransformed>::adopt(found->get());
     }
-    auto copy = std::make_unique<pntImageTransformedCached>(*this, request);
-    copy->use(context, hints);
-    transformed_.push_back(std::move(copy));
-    return cmnRef<pntImageTransformed>::adopt(transformed_.back().get());
+    auto made = std::make_unique<pntImageTransformedCached>(*this, request);
+    made->use(context, hints);
+    pntImageTransformedCached* const tile = made.get();
+    if (tile->isKept()) {
+        dropTiles(kMostTiles - 1);
+        tiles_.add(hash, std::move(made));
+    } else {
+        made.release();
+    }
+    return cmnRef<pntImageTransformed>::adopt(tile);
 }

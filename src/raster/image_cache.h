@@ -3,8 +3,9 @@
 #include "raster/image.h"
 #include "raster/resample.h"
 
-// A tile of an image. One with edges is kept by the image for the next brushes that ask for the
-// same, within the memory budget: its pixels may go while nobody uses it.
+// A tile of an image with edges. One that isn't cut in both directions is kept by the image for the
+// next brushes that ask for the same, within the memory budget: its pixels may go while nobody uses
+// it.
 //
 // (The owner of memory comes first: it outlives the memory.)
 class pntImageTransformedCached : public pntMemUser, public pntImageTransformed {
@@ -13,15 +14,17 @@ class pntImageTransformedCached : public pntMemUser, public pntImageTransformed 
 
     // Where only the offset of the transform differs, the tile is the same.
     bool matches(const Request& request) const;
+    // Tiles that match have the same.
+    static uint32_t hashOf(const Request& request);
+
     bool isUsed() const { return references_ != 0; }
-    // Nobody uses it, and its pixels are gone.
-    bool isVoid() const { return !isUsed() && !isRendered_; }
+    // Whether it outlasts its last reference; known once it was used.
+    bool isKept() const { return isSpanning_; }
 
     // Adds a reference; throws when the pixels can't be made.
     void use(pntDrawContext& context, uint32_t hints);
     void release() noexcept override;
 
-    void setPriority(uint32_t priorityClass);
     void memoryReleased(pntMemBlk& block) override;
 
   protected:

@@ -123,6 +123,26 @@ TEST_CASE("the same tile is made once, and again when its memory was taken") {
                                               kWhole, kAll, 8, scene.context));
 }
 
+TEST_CASE("of many tiles those are kept that were used last") {
+    TestScene scene;
+    scene.colors.setProfileRgb(nullptr);
+    const auto image = numbered(scene);
+    const auto use = [&](int first, int last) {
+        const int conversions = scene.output.images;
+        for (int i = first; i < last; ++i)
+            image->getTransformedCached(tile(*image, {0.6f, 0, float(i) / 5000, 0.6f, 0, 0}),
+                                        scene.colors.deviceFormat, {0, 0, 4, 3}, kAll, 8,
+                                        scene.context);
+        return scene.output.images - conversions;
+    };
+    use(0, 200);
+    const uint64_t used = scene.memory.used();
+    CHECK(use(200, 1000) == 800);
+    CHECK(scene.memory.used() == used);
+    CHECK(use(950, 1000) == 0);
+    CHECK(use(0, 50) == 50);
+}
+
 TEST_CASE("tiles with alpha are premultiplied when they are kept") {
     TestScene scene;
     const auto image = numbered(scene, kRgba8);

@@ -199,7 +199,7 @@ void pntImage::refreshDefaultProfile() {
     if (palette_)
         palette_->profileId = space;
     converted_.clear();
-    std::erase_if(transformed_, [](const auto& copy) { return !copy->isUsed(); });
+    dropTiles(0);
 }
 
 const pntFormat_t& pntImage::nativeFormat() {
