@@ -62,7 +62,7 @@ struct xamlGlyphsRun {
 // A run of text.
 //
 // Its glyphs get their places once, with the first localBounds, and before applyTransform: that
-// moves the boxes, the places stay in the run's units. Drawing needs fonts of class pntFont.
+// finds their pixels, the places stay in the run's units. Drawing needs fonts of class pntFont.
 class xamlGlyphs : public xamlVisualOf<xamlElement> {
   public:
     xamlGlyphs(xamlGlyphsRun run, cmnRef<xamlBrush> fill, xamlVisualProperties properties = {});
@@ -87,7 +87,9 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
     struct Placed {
         uint16_t glyph;
         cmnVec2 origin;  // in the run's units
-        cmnRect box;     // the same; in device pixels after applyTransform
+        // What the font says that it covers, in the same units; after applyTransform the device
+        // pixels that it does cover.
+        cmnRect box;
     };
     using PlacedGlyphs = xamlVector<Placed>;
     // Empty before glyphsFlatten.
@@ -140,6 +142,7 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
     void useDeviceFont(xamlStParse& walker);
     bool _deviceFontMatches() const;
     opcPartManaged& writtenFont() const;
+    void findPixels(const cmnMatrix& matrix);
     void drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap& mask) const;
     cmnRef<xamlPath> pathOf(cmnRef<xamlGeometry> data) const;
 

@@ -130,6 +130,8 @@ cmnRect xamlGlyphs::localBounds(const cmnMatrix& transform, const cmnRect& clip)
             all = cmnRectUnion(all, glyph.box);
     if (cmnRectIsEmpty(all))
         return bounds_ = cmnRectEmpty;
+    if (!transformed_)
+        all = cmnRectInflate(all, run_.emSize);  // fonts state some boxes too small
     own.transformRect(&all);
     cmnRectIntersect(&all, clippedBounds(own, clip));
     if (fill() && !cmnRectIsEmpty(all))
@@ -141,11 +143,23 @@ void xamlGlyphs::applyTransform(const cmnMatrix& matrix) {
     if (transformed_)
         return;
     const cmnMatrix own = xamlTransformUnder(renderTransform(), matrix);
-    for (Placed& glyph : glyphs_)
-        own.transformRect(&glyph.box);
+    findPixels(own);
     transformVisual(own);
     setRenderTransform(cmnMake<xamlMatrix>(own));
     transformed_ = true;
+}
+
+// Only the rasterizer knows where hints have moved a letter's edges.
+void xamlGlyphs::findPixels(const cmnMatrix& matrix) {
+    if (glyphs_.empty())
+        return;
+    const pntFontFaceUse face = pntFont::of(*font_).refFace(run_.face);
+    const pntFontStrike strike(*face, matrix, run_.emSize, strikeKind(run_));
+    cmnMeter::charge(cmnCost::glyph, glyphs_.size());
+    for (Placed& placed : glyphs_) {
+        pntFontGlyph* const glyph = strike.getGlyph(placed.glyph);
+        placed.box = glyph ? glyph->bounds(matrix, placed.origin) : cmnRectEmpty;
+    }
 }
 
 void xamlGlyphs::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
@@ -170,11 +184,9 @@ void xamlGlyphs::drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitma
     const pntFontFaceUse face = pntFont::of(*font_).refFace(run_.face);
     const cmnMatrix matrix = xamlTransformUnder(renderTransform(), {});
     const pntFontStrike strike(*face, matrix, run_.emSize, strikeKind(run_));
-    // Hinted glyphs reach beyond their boxes, and a band must not lack what its neighbour shows.
-    constexpr float kHintedPixels = 4;
     cmnMeter::charge(cmnCost::visit, glyphs_.size());
     for (const Placed& placed : glyphs_) {
-        if (!cmnRectRoundOutOverlaps(cmnRectInflate(placed.box, kHintedPixels), rect))
+        if (!cmnRectRoundOutOverlaps(placed.box, rect))
             continue;
         cmnMeter::charge(cmnCost::glyph);
         cmnMeter::charge(cmnCost::solidPixels,

@@ -15,10 +15,12 @@ namespace {
 
 // Pages that have a font to name, "/font.ttf".
 struct TextPage : TestRender {
-    explicit TextPage(uint32_t width = 10, uint32_t height = 10, const char* file = testDejaVu)
-        : TestRender(width, height),
+    explicit TextPage(uint32_t width = 10, uint32_t height = 10,
+                      const std::string& file = testFont(testDejaVu),
+                      const cfgSettings& settings = {})
+        : TestRender(width, height, settings),
           rip(pntFontRip::create(memory, configuration, nullptr)),
-          data(testFont(file)),
+          data(file),
           stream(cmnMake<cmnStreamMem>(std::string_view(data))),
           font(*rip, u"/font.ttf", opcKindFont, &package.package, stream.get()) {
         font.addUse();  // the page is related to it
@@ -287,6 +289,43 @@ TEST_CASE("a band has what hinted glyphs draw beyond their boxes") {
     const auto whole = pixelsOf(text, run);
     text.output.bandRows = 7;
     CHECK((pixelsOf(text, run) == whole));
+}
+
+TEST_CASE("letters are whole where they are larger than their font says") {
+    const std::string good = testFont(testDejaVu);
+    TestFontTables small(good);
+    const otfTable loca(reinterpret_cast<const uint8_t*>(small.tables["loca"].data()),
+                        small.tables["loca"].size());
+    for (uint64_t at = 0; loca.holds(at + 4, 4); at += 4) {
+        const uint32_t glyph = loca.u32(at);
+        if (glyph == loca.u32(at + 4))
+            continue;
+        const otfTable record(reinterpret_cast<const uint8_t*>(&small.tables["glyf"][glyph]), 10);
+        small.put16("glyf", glyph + 6, record.u16(2) + 1);  // a unit wide
+        small.put16("glyf", glyph + 8, record.u16(4) + 1);  // and high
+    }
+    small.put16("head", 40, 1);
+    small.put16("head", 42, 1);
+    const std::string text =
+        TextPage::glyphs("UnicodeString='Hajyt' OriginX='7' OriginY='60' FontRenderingEmSize='50'");
+    const std::string asBrush =
+        "<Path Data='M 0,0 H 200 V 150 H 0 Z'><Path.Fill><VisualBrush ViewboxUnits='Absolute' "
+        "ViewportUnits='Absolute' Viewbox='0,0,200,150' Viewport='0,0,200,150'>"
+        "<VisualBrush.Visual>" +
+        text + "</VisualBrush.Visual></VisualBrush></Path.Fill></Path>";
+    for (const bool system : {false, true}) {
+        cfgSettings settings;
+        settings.glyphRasterizer = system;
+        TextPage wanted(200, 150, good, settings), page(200, 150, small.file(), settings);
+        for (const std::string& content : {text, asBrush}) {
+            const auto whole = pixelsOf(wanted, content);
+            CHECK(wanted.count(0) > 900);
+            for (const uint32_t rows : {150, 7}) {
+                page.output.bandRows = rows;
+                CHECK((pixelsOf(page, content) == whole));
+            }
+        }
+    }
 }
 
 TEST_CASE("clips, opacity and missing fills of text") {

@@ -40,6 +40,12 @@ cmnRectInt pntBitmapGlyph::placeAt(const cmnMatrix& matrix, cmnVec2 position) co
             cmnSaturate<int32_t>(int64_t{y} + height)};
 }
 
+cmnRect pntBitmapGlyph::bounds(const cmnMatrix& matrix, cmnVec2 position) {
+    const cmnRectInt place = placeAt(matrix, position);
+    return {static_cast<float>(place.x0), static_cast<float>(place.y0),
+            static_cast<float>(place.x1), static_cast<float>(place.y1)};
+}
+
 bool pntBitmapGlyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext&,
                             const cmnMatrix& matrix, cmnVec2 position) {
     const cmnRectInt place = placeAt(matrix, position);

@@ -6,6 +6,7 @@
 // equal.
 class pntBitmapGlyph final : public pntFontGlyph {
   public:
+    cmnRect bounds(const cmnMatrix& matrix, cmnVec2 position) override;
     bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
                 const cmnMatrix& matrix, cmnVec2 position) override;
     bool writeGeom(cmnVec2, xamlShape&) override { return false; }

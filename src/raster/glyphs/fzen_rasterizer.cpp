@@ -106,6 +106,8 @@ pntFontRipFzen::pntFontRipFzen(pntMemMgr& manager, const cfgBase& configuration,
 void pntFontRipFzen::fzenEnter() {
     static constexpr char location[] = "pntFontRipFzen::fzenEnter";
     check(fzenInit(context_), location, "fonts initialization failed; err: %d");
+    // Each letter is asked for when the page is measured and again for every band.
+    context_.memory.budgets[static_cast<int>(FzenBudget::characters)].remaining = 4 << 20;
     context_.meter.spend = [](void*, uint64_t steps) { return cmnMeter::spend(steps); };
     fzenTechnologyAdd(context_, fzenTrueTypeTechnology);
     fzenTechnologyAdd(context_, fzenPostScriptTechnology);

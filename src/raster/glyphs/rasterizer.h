@@ -20,6 +20,8 @@ class pntFontGlyph {
   public:
     virtual ~pntFontGlyph() = default;
 
+    // The device pixels that render may touch.
+    virtual cmnRect bounds(const cmnMatrix& matrix, cmnVec2 position) = 0;
     // Adds the glyph to a coverage mask (which has memory), within a rectangle of device pixels.
     // `position` is the glyph's origin before the transform; the matrix is the one that the strike
     // was made for. False when it could not be drawn.

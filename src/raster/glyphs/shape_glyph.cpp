@@ -7,6 +7,15 @@
 #include "geometry/geometry.h"
 #include "geometry/scan_context.h"
 
+cmnRect pntShapeGlyph::bounds(const cmnMatrix& matrix, cmnVec2 position) {
+    shape_.clear();
+    cmnRect all = cmnRectEmpty;
+    if (writeGeom(matrix.transformPoint(position), shape_))
+        for (const cmnVec2& point : shape_.points)
+            all = cmnRectUnion(all, {point.x, point.y, point.x, point.y});
+    return all;
+}
+
 bool pntShapeGlyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
                            const cmnMatrix& matrix, cmnVec2 position) {
     shape_.clear();

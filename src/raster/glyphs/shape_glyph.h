@@ -6,6 +6,7 @@
 // A glyph that is drawn by filling its outline.
 class pntShapeGlyph : public pntFontGlyph {
   public:
+    cmnRect bounds(const cmnMatrix& matrix, cmnVec2 position) override;
     bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
                 const cmnMatrix& matrix, cmnVec2 position) override;
 

@@ -67,7 +67,8 @@ class pntFontStrike {
     };
     // Before the transform, y downwards. The pen moves along x, also for sideways glyphs.
     Metrics glyphMetrics(uint32_t glyph) const;
-    // What the glyph covers, from its origin on, under the strike's matrix; with some room.
+    // What the glyph covers by its font's account, from its origin on, under the strike's matrix;
+    // with some room. What it does cover, pntFontGlyph::bounds tells.
     cmnRect glyphBox(uint32_t glyph) const;
 
     // As pntFontRip::getGlyph.
