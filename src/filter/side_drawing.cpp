@@ -56,14 +56,13 @@ cmnMatrix SideDrawing::placement(bool isBackSide) const {
 }
 
 bool SideDrawing::run() {
-    const uint32_t features = root_.featureBits();
     const cmnRectInt rect = xamlRunPasses(
         {output_, context_.colors, context_.configuration, context_.memory, &page_, ticket_}, root_,
         matrix_, output_.media.printable);
     if (cmnRectIsEmpty(rect))
         return false;
-    draw(rect,
-         rovAllowsColor(context_.configuration, ticket_) && xamlNeedsColor(features, output_));
+    draw(rect, rovAllowsColor(context_.configuration, ticket_) &&
+                   xamlNeedsColor(root_.featureBits(), output_));
     return true;
 }
 

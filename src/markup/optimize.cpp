@@ -262,22 +262,27 @@ void xamlStOptimize::walkBrushes(xamlElement& element, const cmnMatrix& matrix) 
 
 void xamlStOptimize::OptiRemoveInvisible(xamlStOptimize&, iterator& at, void*) {
     xamlElement& element = *at.current();
-    bool invisible = element.isInvisible(at.matrix());
+    const auto paintsNothing = [&](const xamlUse<xamlBrush>& use) {
+        if (use->isClear())
+            return true;
+        const xamlVisualBrush* brush = withVisual(use);
+        return brush &&
+               brush->visual->isInvisible(xamlTransformUnder(
+                   brush->visual->renderTransform(), xamlVisualTransform(*brush, at.matrix())));
+    };
+    bool hidden = false;
     const std::span<xamlUse<xamlBrush>> brushes = element.brushes();
     for (xamlUse<xamlBrush>& use : brushes) {
-        const xamlVisualBrush* brush = withVisual(use);
-        if (!brush)
+        if (!use || !paintsNothing(use))
             continue;
-        const xamlElement& visual = *brush->visual;
-        if (!visual.isInvisible(xamlTransformUnder(visual.renderTransform(),
-                                                   xamlVisualTransform(*brush, at.matrix()))))
-            continue;
-        if (&use == &brushes[xamlRoleMask])
-            invisible = true;  // nothing shines through such a mask
-        else
+        if (&use == &brushes[xamlRoleMask]) {
+            hidden = true;
+        } else {
             use.reset();
+            element.forgetFeatureBits();
+        }
     }
-    if (invisible && at.canReplace())
+    if ((hidden || element.isInvisible(at.matrix())) && at.canReplace())
         at.removeCurrent();
 }
 

@@ -102,7 +102,7 @@ class xamlStOptimize : public xamlStClone, public FlattenContext {
 
     // Handlers.
 
-    // Elements that can leave no mark go, and brushes whose visual can't.
+    // Elements that can leave no mark go, and brushes that paint nothing.
     static void OptiRemoveInvisible(xamlStOptimize& walker, iterator& at, void*);
     // Marks text and strokes beyond the device's limits as xamlLargeObject.
     struct LargeObjectLimits {

@@ -85,7 +85,8 @@ TEST_CASE("invisible content goes, and every handler sees what follows it") {
               "<Canvas RenderTransform='1,1,1,1,0,0'><Path/></Canvas>"
               "<Path><Path.OpacityMask>" +
               hidden.substr(11, hidden.size() - 23) +
-              "</Path.OpacityMask></Path><Path Fill='#000000' Data='M 0,0 L 9,0 9,9'/>");
+              "</Path.OpacityMask></Path><Path Fill='#000000' Stroke='#00FF0000' Data='M 0,0 L 9,0 "
+              "9,9'/>");
     int seen = 0;
     page.run({[](xamlStOptimize&, xamlStOptimize::iterator& at, void* seen) {
                   *static_cast<int*>(seen) += at.current()->kind() == xamlKindPath;
@@ -96,7 +97,10 @@ TEST_CASE("invisible content goes, and every handler sees what follows it") {
     const auto& stroked = static_cast<xamlPath&>(*page.root->firstChild());
     CHECK(stroked.stroke());
     CHECK(!stroked.fill());
-    CHECK(stroked.nextSibling() == page.root->lastChild());
+    REQUIRE(stroked.nextSibling() == page.root->lastChild());
+    const auto& filled = static_cast<xamlPath&>(*page.root->lastChild());
+    CHECK(filled.fill());
+    CHECK(!filled.stroke());
     CHECK(seen == 6);  // each path of the page once
 }
 

@@ -22,6 +22,8 @@ class xamlBrush : public xamlNode {
     // Renders the brush's alpha, as an element's opacity mask.
     void drawAsMask(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
                     pntBitmap& target);
+    // Wholly transparent: it paints nothing, and as an opacity mask it hides all.
+    virtual bool isClear() const { return opacity() == 0; }
     // See xamlElement::prepareTextures; no job calls it.
     virtual bool prepareTextures(xamlStDraw& /*walker*/) { return false; }
 

@@ -47,7 +47,7 @@ cmnRect xamlElement::updateBounds(const cmnRect& clip) {
 
 bool xamlElement::isInvisible(const cmnMatrix& transform) const {
     return transform.determinant() == 0 || opacity() == 0 ||
-           (opacityMask() && opacityMask()->opacity() == 0);
+           (opacityMask() && opacityMask()->isClear());
 }
 
 void xamlParent::link(xamlElement* previous, cmnRef<xamlElement> child, xamlElement* next) {

@@ -54,7 +54,8 @@ class xamlElement : public xamlNode {
     // The integer bounds of the leaves that meet the clip join `bounds`, their feature bits `bits`.
     // Either may be null; without bounds every leaf counts.
     virtual void accumulateBounds(const cmnRectInt& clip, cmnRectInt* bounds, uint32_t* bits);
-    // Cannot leave a mark on the page: singular transform, opacity 0 or nothing inside.
+    // Cannot leave a mark on the page: singular transform, opacity 0, nothing inside or nothing to
+    // paint with.
     virtual bool isInvisible(const cmnMatrix& transform) const;
 
     // Paints the part inside `rect` (device pixels) into the target. When there is a coverage

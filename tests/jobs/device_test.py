@@ -119,6 +119,44 @@ class Formats(unittest.TestCase):
         self.assertEqual([band.mode for band in job.planes], ["RGB", "1", "RGB"])
 
 
+    def test_what_cannot_be_seen_beside_black_text_changes_nothing(self):
+        red = rectangle(0, 0, INCH, INCH)
+        clear = rectangle(0, 0, INCH, INCH, "#00FFFFFF", 'FixedPage.NavigateUri="http://a/"')
+        fade = (
+            '<LinearGradientBrush MappingMode="Absolute" StartPoint="0,0" EndPoint="96,0">'
+            '<LinearGradientBrush.GradientStops><GradientStop Color="#00FF0000" Offset="0"/>'
+            '<GradientStop Color="#000000FF" Offset="1"/></LinearGradientBrush.GradientStops>'
+            "</LinearGradientBrush>"
+        )
+        unseen = [
+            "",
+            clear,
+            f"<Canvas>{clear}</Canvas>",
+            rectangle(0, 0, INCH, INCH, "{StaticResource clear}"),
+            f'<Path Data="M 0,0 h 96 v 96 z"><Path.Fill>{fade}</Path.Fill></Path>',
+            red.replace("/>", ' Opacity="0"/>'),
+            red.replace("/>", ' OpacityMask="{StaticResource clear}"/>'),
+            red.replace("/>", f"><Path.OpacityMask>{fade}</Path.OpacityMask></Path>"),
+            red.replace("/>", ' Clip="M 200,0 h 9 v 9 z"/>'),
+            f'<Canvas Opacity="0">{red}</Canvas>',
+            rectangle(2 * INCH, 0, 3 * INCH, INCH),
+        ]
+        document = Document()
+        font = document.font("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", "A")
+        for markup in unseen:
+            page = document.page(INCH, INCH)
+            page.add('<FixedPage.Resources><ResourceDictionary><SolidColorBrush x:Key="clear" '
+                     'Color="#FF0000" Opacity="0"/></ResourceDictionary></FixedPage.Resources>')
+            page.text(font, 40, 20, 60, "A")
+            page.add(markup)
+        job = record(document, "format=rgb24+gray1;answer.CAPS=0x40")
+        announced = re.findall(r"sideBegin.* color=(\d).* hints=(\w+)", job.calls)
+        sides = [(side.mode, side.tobytes()) for side in job.planes]
+        for markup, *found in zip(unseen, announced, sides, strict=True):
+            self.assertEqual(found, [announced[0], sides[0]], markup)
+        self.assertNotIn("imageTexture", job.calls)
+
+
 class Outcome(unittest.TestCase):
     def test_a_good_job_says_what_it_wrote(self):
         self.assertRegex(Job(black_pages(2)).report, r"^2 sides written to /.*/out\n$")

@@ -6,7 +6,8 @@ import unittest
 
 from PIL import ImageChops
 
-from harness import RECORDER, Document, Job, main, rectangle
+from harness import INCH, RECORDER, Document, Job, main, rectangle
+from tickets import feature, ticket
 
 FONT = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
 
@@ -101,6 +102,31 @@ class SmallFiles(unittest.TestCase):
                 job = Job(document_of(markup))
                 self.assertEqual(job.status, 1)
                 self.assertIn("more memory than a page may", job.errors)
+
+
+class BlackText(unittest.TestCase):
+    def test_text_that_cannot_be_seen_stays_so(self):
+        dot = "<Path Fill='#0000FF' Data='M 0,0 h 5 v 5 h -5 z'/>"  # else the side is blank
+        inside = "><Glyphs.Fill>{}</Glyphs.Fill></Glyphs>"
+        cases = [
+            ("Fill='#FF0000'/>", True),
+            (inside.format("<SolidColorBrush Color='#FF0000' Opacity='0.1'/>"), True),
+            ("/>", False),
+            ("Fill='#00FF0000'/>", False),
+            (inside.format("<SolidColorBrush Color='#FF0000' Opacity='0'/>"), False),
+            (inside.format(visual_brush("Viewbox='0,0,9,9' Viewport='0,0,9,9'",
+                                        rectangle(0, 0, 9, 9, "#00FF0000"))), False),
+        ]
+        document = Document()
+        document.ticket = ticket(feature("kel:PageBlackText", "kel:BlackText"))
+        font = document.font(FONT, "O")
+        for text, _ in cases:
+            page = document.page(INCH, INCH)
+            page.add(dot + letter(96, text).replace("FONT", page.resource(font)))
+        for side, (text, shows) in zip(Job(document).sides, cases, strict=True):
+            colors = {color for _, color in side.getcolors()}
+            self.assertEqual((0, 0, 0) in colors, shows, text)
+            self.assertLessEqual(colors, {(0, 0, 0), (0, 0, 255), (255, 255, 255)}, text)
 
 
 class DeviceModule(unittest.TestCase):

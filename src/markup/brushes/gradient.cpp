@@ -94,6 +94,13 @@ uint32_t xamlGradientBrush::gradientFeatureBits(uint32_t own) const {
     return own | xamlFeatureColor | (transparent ? uint32_t{xamlFeatureTransparency} : 0);
 }
 
+bool xamlGradientBrush::isClear() const {
+    return opacity_ == 0 ||
+           (!isInStrips() && std::all_of(stops_.begin(), stops_.end(), [](const auto& stop) {
+               return stop.color.value.alpha == 0;
+           }));
+}
+
 void xamlGradientBrush::instantiateShared(uint32_t mask) {
     if (mask == xamlFeatureAll && transform_ && transform_->isShared())
         transform_ = xamlCopy(*transform_);

@@ -56,6 +56,7 @@ class xamlGradientBrush : public xamlBrush {
     bool isInStrips() const noexcept { return !strips_.colors.empty(); }
 
     float opacity() const override { return opacity_; }
+    bool isClear() const override;
     xamlMatrix* renderTransform() const override { return transform_.get(); }
     void setRenderTransform(cmnRef<xamlMatrix> transform) { transform_ = std::move(transform); }
 

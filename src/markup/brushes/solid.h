@@ -34,6 +34,7 @@ class xamlSolidColorBrush : public xamlBrush {
     cmnRef<xamlNode> clone(xamlStClone&) const override { return copy(); }
     uint32_t featureBits(bool recompute = false) override;
     bool isShareable() const override { return true; }
+    bool isClear() const override { return color_.value.alpha == 0; }
     void addRefParts() override;
     void releaseParts() override;
     bool collectPendingParts(std::vector<opcPart*>& parts) override;

@@ -486,5 +486,5 @@ uint32_t xamlGlyphs::computeFeatureBits() {
 }
 
 bool xamlGlyphs::isInvisible(const cmnMatrix& transform) const {
-    return xamlElement::isInvisible(transform) || (fill() && fill()->opacity() == 0);
+    return xamlElement::isInvisible(transform) || !fill() || fill()->isClear();
 }

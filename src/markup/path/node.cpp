@@ -9,7 +9,7 @@
 namespace {
 
 bool paintsNothing(const xamlUse<xamlBrush>& brush) {
-    return !brush || brush->opacity() == 0;
+    return !brush || brush->isClear();
 }
 
 // Whether some line turns into another one, so that the pen makes a join there.
