@@ -91,7 +91,7 @@ TEST_CASE("package relationships lead to the parts of the package") {
              relationship(u"x", "a.png", "r1"),
          "Duplicate relationship Ids are not allowed; id: r1"},
         {"<Relationship Type='x' Target='a.png' Id='a' TargetMode='External'/>",
-         "Unexpected attribute; nm: TargetMode"},
+         "Relationship leads out of the package; mode: External, uri: a.png"},
         {"<Relationship Type='x' Target='a.png' Id='a'><Relationship/></Relationship>",
          "Unexpected element; nm: Relationship"},
         // A font is no signature origin, whatever the package says.

@@ -2,65 +2,58 @@
 
 #include "package/package.h"
 
-struct opcRelationshipSchema {
-    static void text(const xmlReader&, std::u16string_view value, cmnString& field, void*) {
-        field = cmnString(value);
-    }
-
-    static void id(const xmlReader& reader, std::u16string_view value, cmnString& field,
-                   void* context) {
-        static constexpr char location[] = "opcPart::ParseRelationID";
-        for (const char16_t c : value) {
-            const char16_t lower = cmnLower(c);
-            if (!(lower >= u'a' && lower <= u'z') && !(c >= u'0' && c <= u'9') && c != u'-' &&
-                c != u'.' && c != u'_')
-                cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecordAndThrow, location,
-                                 "%ls[%u]: Malformed relationship Id; id: %ls", reader.name(),
-                                 reader.line(), value);
-        }
-        if (!static_cast<opcRelationshipReader*>(context)->ids_.emplace(value).second)
-            cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, location,
-                             "%ls[%u]: Duplicate relationship Ids are not allowed; id: %ls",
-                             reader.name(), reader.line(), value);
-        field = cmnString(value);
-    }
-
-    static void target(const xmlReader& reader, std::u16string_view value, opcRelationship& field,
-                       void* context) {
-        static constexpr char location[] = "opcPart::ParseRelationPartUri";
-        const opcPart& source = static_cast<opcRelationshipReader*>(context)->source_;
-        try {
-            field.uri = cmnString(value);
-            field.target = source.resolvePartUri(value);
-        } catch (const cmnException&) {
-            cmnErrorLog::Add(cmnAboutParts, cmnNotFound, cmnRecordAndThrow, location,
-                             "%ls[%u]: Could not resolve part name from referencing part; uri: %ls",
-                             reader.name(), reader.line(), value);
-        }
-        if (!source.package()->contentTypes.find(field.target, field.kind))
-            cmnErrorLog::Add(
-                cmnAboutParts, cmnInvalid, cmnRecordAndThrow, location,
-                "%ls[%u]: Failed to resolve content type for referenced part; uri: %ls",
-                reader.name(), reader.line(), field.target);
-    }
-};
-
 namespace {
 
-struct Record {
-    opcRelationship relationship;
-    cmnString type;
-    cmnString id;
-};
+using Ids = std::unordered_set<std::u16string>;
 
+void parseText(const xmlReader&, std::u16string_view value, cmnString& field, void*) {
+    field = cmnString(value);
+}
+
+void parseId(const xmlReader& reader, std::u16string_view value, cmnString& field, void* ids) {
+    static constexpr char location[] = "opcPart::ParseRelationID";
+    for (const char16_t c : value) {
+        const char16_t lower = cmnLower(c);
+        if (!(lower >= u'a' && lower <= u'z') && !(c >= u'0' && c <= u'9') && c != u'-' &&
+            c != u'.' && c != u'_')
+            cmnErrorLog::Add(cmnAboutMarkup, cmnInvalid, cmnRecordAndThrow, location,
+                             "%ls[%u]: Malformed relationship Id; id: %ls", reader.name(),
+                             reader.line(), value);
+    }
+    if (!static_cast<Ids*>(ids)->emplace(value).second)
+        cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, location,
+                         "%ls[%u]: Duplicate relationship Ids are not allowed; id: %ls",
+                         reader.name(), reader.line(), value);
+    field = cmnString(value);
+}
+
+using Element = opcRelationshipElement;
 constexpr xmlAttributeRow rows[] = {
-    xmlRow<&Record::type, opcRelationshipSchema::text>(u"Type", xmlNsNone, xmlRequired),
-    xmlRow<&Record::relationship, opcRelationshipSchema::target>(u"Target", xmlNsNone, xmlRequired),
-    xmlRow<&Record::id, opcRelationshipSchema::id>(u"Id", xmlNsNone, xmlRequired),
+    xmlRow<&Element::type, parseText>(u"Type", xmlNsNone, xmlRequired),
+    xmlRow<&Element::target, parseText>(u"Target", xmlNsNone, xmlRequired),
+    xmlRow<&Element::id, parseId>(u"Id", xmlNsNone, xmlRequired),
+    xmlRow<&Element::targetMode, parseText>(u"TargetMode"),
 };
 constexpr xmlAttributesDef_t schema(rows);
 
 }  // namespace
+
+opcRelationshipElements::opcRelationshipElements(const opcPart& source, cmnStream* stream,
+                                                 const char* location)
+    : source_(source),
+      package_(*source.package()),
+      location_(location),
+      xml_(source.relationshipsUri(), stream, package_.namespaces, xmlSkipText | xmlSkipComments),
+      filter_(source, {xmlNsRelationships, xmlNsCompatibility}, *this) {}
+
+uint32_t opcRelationshipElements::beginElement(const xmlName_t& name, xmlDeclarations,
+                                               const xmlAttributes& attributes, void*) {
+    if (!name.is(xmlNsRelationships, u"Relationship"))
+        return xmlContinue;
+    Element written;
+    return schema.parse(xml_, attributes, &written, nullptr, &ids_) ? element(written)
+                                                                    : uint32_t{xmlFail};
+}
 
 cmnRef<cmnStream> opcRelationshipReader::open(const opcPart& source, uint32_t mode,
                                               const Messages& messages) {
@@ -79,24 +72,25 @@ cmnRef<cmnStream> opcRelationshipReader::open(const opcPart& source, uint32_t mo
     return stream;
 }
 
-opcRelationshipReader::opcRelationshipReader(const opcPart& source, cmnStream* stream,
-                                             const char* location)
-    : package_(*source.package()),
-      source_(source),
-      location_(location),
-      xml_(source.relationshipsUri(), stream, package_.namespaces, xmlSkipText | xmlSkipComments),
-      filter_(source, {xmlNsRelationships, xmlNsCompatibility}, *this) {}
-
-uint32_t opcRelationshipReader::beginElement(const xmlName_t& name, xmlDeclarations,
-                                             const xmlAttributes& attributes, void*) {
-    if (!name.is(xmlNsRelationships, u"Relationship"))
-        return xmlContinue;
-    Record record;
-    if (!schema.parse(xml_, attributes, &record, nullptr, this))
-        return xmlFail;
-    record.relationship.type = std::move(record.type);
-    record.relationship.id = std::move(record.id);
-    return relationship(record.relationship);
+uint32_t opcRelationshipReader::element(const opcRelationshipElement& written) {
+    static constexpr char location[] = "opcPart::ParseRelationPartUri";
+    if (written.targetMode != u"Internal")
+        return refuse(cmnAboutContent, cmnInvalid,
+                      "%ls[%u]: Relationship leads out of the package; mode: %ls, uri: %ls",
+                      xmlExcerpt(written.targetMode), xmlExcerpt(written.target));
+    opcRelationship found{written.type, {}, opcKindUnknown};
+    try {
+        found.target = source_.resolvePartUri(written.target);
+    } catch (const cmnException&) {
+        return refuseAt(location, cmnAboutParts, cmnNotFound,
+                        "%ls[%u]: Could not resolve part name from referencing part; uri: %ls",
+                        written.target);
+    }
+    if (!package_.contentTypes.find(found.target, found.kind))
+        return refuseAt(location, cmnAboutParts, cmnInvalid,
+                        "%ls[%u]: Failed to resolve content type for referenced part; uri: %ls",
+                        found.target);
+    return relationship(found);
 }
 
 uint32_t opcRelationshipReader::thumbnail(const opcRelationship& found) {

@@ -19,6 +19,7 @@ COMPATIBILITY = "http://schemas.openxmlformats.org/markup-compatibility/2006"
 SANS = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"
 PAGE = "Documents/1/Pages/1.fpage"
 JOB_RELATIONSHIPS = "_rels/job.fdseq.rels"
+UNREAD_RELATIONSHIPS = "Extra/_rels/a.struct.rels"
 SIGNATURE = "signatures/1.psdsxs"
 
 
@@ -34,6 +35,18 @@ def package(option="PrintOnlyValidSignatures", pages=1):
         document.page(48, 48).add(rectangle(8, 8, 40, 40))
     document.parts["/empty.data"] = b""
     document.parts["/notes.data"] = b"<notes b='1'  a='2'><!-- a note --><![CDATA[<]]></notes>"
+    # Relationships that no page has, but a part that nothing prints may.
+    targets = (
+        'Target="/job.xml" TargetMode="Internal"',
+        'Target="http://example.com/?a=%C3%84#b" TargetMode="External"',
+        'Target="../job.fdseq#2"',
+        'Target="no.type"',
+    )
+    document.parts["/" + UNREAD_RELATIONSHIPS] = (
+        f'<Relationships xmlns="{PACKAGE}relationships">'
+        + "".join(f'<Relationship {t} Id="R{i}" Type="u:a"/>' for i, t in enumerate(targets))
+        + "</Relationships>"
+    )
     foreign = b'<Default Extension="data" ContentType="application/xml"/></Types>'
     return replaced(members_of(document), TYPES, b"</Types>", foreign)
 
@@ -88,10 +101,13 @@ class Signatures(unittest.TestCase):
             with self.subTest(**options):
                 members = sign(package(), **options)
                 self.printed(members)
-                self.refused(replaced(members, PAGE, b"M 8,8", b"M 9,8"),
-                             f"Digest mismatch on referenced part; uri: /{PAGE}")
-                self.refused(replaced(members, JOB_RELATIONSHIPS, b'"/job.xml"', b'"job.xml"'),
-                             f"Digest mismatch on referenced part; uri: /{JOB_RELATIONSHIPS}")
+                for part, old, new in [
+                    (PAGE, b"M 8,8", b"M 9,8"),
+                    (JOB_RELATIONSHIPS, b'"/job.xml"', b'"job.xml"'),
+                    (UNREAD_RELATIONSHIPS, b' TargetMode="External"', b""),
+                ]:
+                    self.refused(replaced(members, part, old, new),
+                                 f"Digest mismatch on referenced part; uri: /{part}")
                 value = element(members, "SignatureValue")
                 other = value[:20] + (b"B" if value[20:21] == b"A" else b"A") + value[21:]
                 self.refused(self.changed(value, other, members), "Signature value does not verify")
@@ -327,6 +343,8 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
 
         yield change("a blank to a tab", PAGE, b"1 1", b"1\t1")
         yield change("a blank to a line end", PAGE, b"1 1", b"1\r\n1")
+        yield change("a default that is written out", "_rels/.rels", b" Type=",
+                     b" TargetMode='Internal' Type=")
         yield change("a character to half a pair", PAGE, "\uFFFD".encode(), b"&#xD800;",
                      "could not be validated")
 

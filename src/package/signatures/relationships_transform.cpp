@@ -5,13 +5,13 @@
 
 dsTransformRelations::dsTransformRelations(const opcPart& source, cmnStream* part,
                                            const dsSelection& selection)
-    : opcRelationshipReader(source, part, "dsTransformRelations::beginElement"),
+    : opcRelationshipElements(source, part, "dsTransformRelations::beginElement"),
       selection_(selection) {}
 
-uint32_t dsTransformRelations::relationship(const opcRelationship& found) {
-    if (selection_.ids.contains(found.id.view()) ||
-        selection_.types.contains(opcFolded(found.type)))
-        selected_.emplace(found.id, found);
+uint32_t dsTransformRelations::element(const opcRelationshipElement& written) {
+    if (selection_.ids.contains(written.id.view()) ||
+        selection_.types.contains(opcFolded(written.type)))
+        selected_.emplace(written.id, written);
     return xmlContinue;
 }
 
@@ -25,8 +25,8 @@ bool dsTransformRelations::run(dsTransformC14n& output) {
     for (const auto& [id, found] : selected_) {
         const xmlSpelledAttribute attributes[] = {{{}, u"Id", found.id},
                                                   {{}, u"Type", found.type},
-                                                  {{}, u"Target", found.uri},
-                                                  {{}, u"TargetMode", u"Internal"}};
+                                                  {{}, u"Target", found.target},
+                                                  {{}, u"TargetMode", found.targetMode}};
         good = good &&
                output.startTag(relationship,
                                {.prefix = {}, .bindings = {}, .attributes = attributes}) &&

@@ -16,8 +16,9 @@ struct dsSelection {
 };
 
 // Reduces a relationships part to what a signature covers, so that other relationships may come and
-// go. It has the one reader of relationships, so that what is digested is what everybody else sees.
-class dsTransformRelations final : public opcRelationshipReader {
+// go. It sees the elements that everybody else sees, but doesn't follow them: a signer may cover
+// what nobody here can go to.
+class dsTransformRelations final : public opcRelationshipElements {
   public:
     // `part` holds the relationships of `source`. All must outlive it.
     dsTransformRelations(const opcPart& source, cmnStream* part, const dsSelection& selection);
@@ -27,8 +28,8 @@ class dsTransformRelations final : public opcRelationshipReader {
     bool run(dsTransformC14n& output);
 
   private:
-    uint32_t relationship(const opcRelationship& found) override;
+    uint32_t element(const opcRelationshipElement& written) override;
 
     const dsSelection& selection_;
-    std::map<std::u16string, opcRelationship> selected_;  // by Id
+    std::map<std::u16string, opcRelationshipElement> selected_;  // by Id
 };
