@@ -181,6 +181,14 @@ TEST_CASE("page sizes and boxes") {
     page = parse("Width='816' Height='1056' ContentBox='0,0,816,1056' BleedBox='-9,-9,900,1100'");
     REQUIRE(page);
     CHECK(page->bleedBox == cmnRect{-9, -9, 891, 1091});
+    // Edges on the page's, but for rounding.
+    page = parse("Width='300' Height='832.66' ContentBox='0.00,79.39,300,753.27'");
+    INFO(markup.events());
+    REQUIRE(page);
+    CHECK(page->contentBox == cmnRect{0, 79.39f, 300, 832.66f});
+    page = parse("Width='300' Height='794.29' BleedBox='-9,0.005,309,794.28'");
+    REQUIRE(page);
+    CHECK(page->bleedBox == cmnRect{-9, 0, 300, 794.29f});
     CHECK(!parse("Width='816' Height='1056' ContentBox='1,1,816,1056'"));
     CHECK(markup.events() == "/page[1]: Invalid content box; box: (1, 1, 816, 1056)\n");
     CHECK(!parse("Width='0.5' Height='1056'"));

@@ -29,6 +29,9 @@ constexpr xmlAttributeRow kRows[] = {
 };
 constexpr xamlAttributes_t kSchema(kRows);
 
+// Boxes are written as corner and size: edges that lie on the page's may miss them by so much.
+constexpr float kRounding = 0.01f;
+
 bool isEqual(const cmnRect& a, const cmnRect& b) {
     const auto near = [](float x, float y) { return std::fabs(x - y) < FLT_EPSILON; };
     return near(a.x0, b.x0) && near(a.y0, b.y0) && near(a.x1, b.x1) && near(a.y1, b.y1);
@@ -70,16 +73,16 @@ cmnRef<xamlFixedPage> xamlFixedPage::Parse(xamlStParse& walker, const xmlAttribu
     const cmnRect whole = page->contentBox;
     if (seen & kContentBoxSeen) {
         const cmnRect& box = record.contentBox;
-        if (!cmnRectHolds(whole, box)) {
+        if (!cmnRectHolds(cmnRectInflate(whole, kRounding), box)) {
             cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecordAndThrow, location,
                              "%ls[%u]: Invalid content box; box: (%g, %g, %g, %g)",
                              walker.part.name(), walker.line(), box.x0, box.y0, cmnRectWidth(box),
                              cmnRectHeight(box));
         }
-        page->contentBox = box;
+        page->contentBox = cmnRectIntersectTo(box, whole);
     }
-    if (seen & kBleedBoxSeen && cmnRectHolds(record.bleedBox, whole))
-        page->bleedBox = record.bleedBox;
+    if (seen & kBleedBoxSeen && cmnRectHolds(cmnRectInflate(record.bleedBox, kRounding), whole))
+        page->bleedBox = cmnRectUnion(record.bleedBox, whole);
     return page;
 }
 
