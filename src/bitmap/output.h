@@ -90,7 +90,9 @@ class pntOut {
     virtual void* bandAlloc(uint64_t size, uint32_t alignment) = 0;
     virtual void bandFree(void* memory) = 0;
 
-    // Capabilities and options of the device.
+    // Capabilities and options of the device. It answers anew with the begin of each document and,
+    // for the heights of bands and for scales, with each page: before that an answer means nothing,
+    // and none is kept beyond it.
     virtual bool hasHeteroBanding() { return false; }
     virtual bool hasOptimizeBw() { return false; }
     virtual bool hasOptimizeGray() { return false; }

@@ -7,8 +7,8 @@ import tempfile
 import unittest
 
 from colors import encoded, with_model
-from harness import INCH, PROGRAM, RECORDER, Document, Job, main, rectangle
-from PIL import Image
+from harness import INCH, PROGRAM, RECORDER, Document, Job, feature, main, rectangle, ticket
+from PIL import Image, ImageChops
 
 
 def record(document, settings):
@@ -81,6 +81,26 @@ class Colours(unittest.TestCase):
             job = record(black_pages(3), f"format=cmyk32;{bands};lighten={call}")
             found = [(key.getpixel((48, 47)), key.getpixel((48, 48))) for key in job.planes[3::4]]
             self.assertEqual(found, expected, call)
+
+
+class Text(unittest.TestCase):
+    def test_the_device_says_with_each_document_how_wide_bold_letters_are(self):
+        document = Document()
+        font = document.font("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf")
+        bold = 'StyleSimulations="BoldSimulation"'
+        document.page(INCH, INCH).text(font, INCH, 24, 84, "l", more=bold)
+        document.ticket = ticket(
+            feature("DocumentCollate", "Collated"),
+            '<psf:ParameterInit name="psk:DocumentCopiesAllPages"><psf:Value '
+            'xsi:type="xsd:integer">3</psf:Value></psf:ParameterInit>',
+        )
+        # In thousandths of the em. The second copy leaves it to the system, which takes 20.
+        answers = "answer.OVERSTRIKE_PCT=100;fail=query.OVERSTRIKE_PCT:2:-2"
+        job = record(document, f"resolution=1000;format=gray8;{answers}")
+        boxes = [ImageChops.invert(side).getbbox() for side in job.planes]
+        widths = [right - left for left, _, right, _ in boxes]
+        self.assertEqual(widths[0], widths[2])
+        self.assertAlmostEqual(widths[0] - widths[1], 80, delta=1)
 
 
 class Formats(unittest.TestCase):

@@ -1008,6 +1008,8 @@ static int32_t answerOrder(const Recorder* r, const IMO_SIDEORDER* input, uint32
     return IMO_ERR_SUCCESS;
 }
 
+enum { UNANSWERED = MAX_WORDS + 1 };
+
 /* The questions that are answered with words, and their usual answers. */
 static const struct {
     const char* name;
@@ -1025,7 +1027,7 @@ static const struct {
     [IMO_QUERY_PEN_SCALE_DPI] = {"PEN_SCALE_DPI", 1, {300}},
     [IMO_QUERY_THINLINE_WIDTH] = {"THINLINE_WIDTH", 1, {2}},
     [IMO_QUERY_BAND_HEIGHT] = {"BAND_HEIGHT", 2, {0}},
-    [IMO_QUERY_OVERSTRIKE_PCT] = {"OVERSTRIKE_PCT", 1, {0}},
+    [IMO_QUERY_OVERSTRIKE_PCT] = {"OVERSTRIKE_PCT", UNANSWERED, {0}},
     [IMO_QUERY_TRIM_OVERRIDE] = {"TRIM_OVERRIDE", 0, {0}},
     [IMO_QUERY_SIDE_ORDER] = {"SIDE_ORDER", 0, {0}},
     [IMO_QUERY_SIDE_MEDIA_OVERRIDE] = {"SIDE_MEDIA_OVERRIDE", 0, {0}},
@@ -1061,6 +1063,8 @@ static int32_t query(void* module, uint32_t code, uint32_t inputSize, const void
             count = r->answers[i].count;
         }
     }
+    if (count == UNANSWERED)
+        return IMO_ERR_BADQUERY;
     if (count == 0) /* what stands in the answer already is good */
         return IMO_ERR_SUCCESS;
     const uint32_t needed = count * 4;

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "bitmap/output.h"
+#include "config/config.h"
 #include "fonts/core/technology.h"
 #include "fonts/postscript/technology.h"
 #include "fonts/truetype/errors.h"
@@ -68,7 +70,7 @@ void setTransform(FzenFontRequest& request, const pntFontStrike& strike) {
     request.sizeFractionBits = static_cast<uint16_t>(bits);
 }
 
-FzenFontRequest fzenRequest(const pntFontStrike& strike, float embolden) {
+FzenFontRequest fzenRequest(const pntFontStrike& strike) {
     const cmnOtf& otf = strike.face.otf;
     const pntFont& font = strike.face.font;
     FzenFontRequest request{};
@@ -78,7 +80,8 @@ FzenFontRequest fzenRequest(const pntFontStrike& strike, float embolden) {
     setTransform(request, strike);
     request.scaleX = request.scaleY = 0x10000;
     if (strike.isBold())
-        request.outlineParam = static_cast<uint16_t>((embolden * 32767 + 1) * 0.5f);
+        request.outlineParam =
+            static_cast<uint16_t>((strike.simulation.embolden * 32767 + 1) * 0.5f);
     request.symbolSet = fzenSymbolSetGlyphs;
     const bool large = strike.isLarge();
     request.typeBits =
@@ -98,9 +101,19 @@ FzenFontRequest fzenRequest(const pntFontStrike& strike, float embolden) {
 }  // namespace
 
 pntFontRipFzen::pntFontRipFzen(pntMemMgr& manager, const cfgBase& configuration, pntOut* output)
-    : pntFontRip(manager, configuration, output) {
-    simulation_.emboldenOffsetX = -0.5f * simulation_.embolden;
-    simulation_.emboldenOffsetY = 0.5f * simulation_.embolden;
+    : pntFontRip(manager, configuration),
+      output_(output),
+      usualEmbolden_(configuration.boldSimulationEmPercent()) {}
+
+pntFontRip::Simulation pntFontRipFzen::simulation() const {
+    float percent = usualEmbolden_;
+    if (output_)
+        output_->getOverstrike(percent);
+    Simulation simulation = simulation_;
+    simulation.embolden = percent > 0 ? std::min(percent, 100.0f) * 0.01f : 0;
+    simulation.emboldenOffsetX = -0.5f * simulation.embolden;
+    simulation.emboldenOffsetY = 0.5f * simulation.embolden;
+    return simulation;
 }
 
 void pntFontRipFzen::fzenEnter() {
@@ -135,7 +148,7 @@ void pntFontRipFzen::memoryReleased(pntMemBlk& block) {
 }
 
 void pntFontRipFzen::activate(const pntFontStrike& strike) {
-    request_ = fzenRequest(strike, simulation_.embolden);
+    request_ = fzenRequest(strike);
     if (!entered_)
         fzenEnter();
     outlineGlyph_.magnification = magnificationOf(strike);

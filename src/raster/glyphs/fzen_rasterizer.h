@@ -18,6 +18,7 @@ class pntFontRipFzen final : public pntFontRip {
     pntFontRipFzen(pntMemMgr& manager, const cfgBase& configuration, pntOut* output);
     ~pntFontRipFzen() override { exit(); }
 
+    Simulation simulation() const override;
     float emboldenFactor() const override { return 0.04f; }
     bool usesRawFontData() const override { return true; }
     void memoryReleased(pntMemBlk& block) override;
@@ -31,6 +32,8 @@ class pntFontRipFzen final : public pntFontRip {
     void exit();
     uint16_t makeCharacter(FzenFontRequest& request, uint16_t glyph, FzenChar*& character);
 
+    pntOut* const output_;
+    const float usualEmbolden_;  // in percent, as the device answers
     FzenContext context_{};
     bool entered_ = false;
     FzenFontRequest request_{};  // of the active strike

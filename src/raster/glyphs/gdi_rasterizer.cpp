@@ -39,8 +39,8 @@ bool isReadable(const pntFontStrike& strike, uint16_t glyph) {
 
 }  // namespace
 
-pntFontRipGdi::pntFontRipGdi(pntMemMgr& manager, const cfgBase& configuration, pntOut* output)
-    : pntFontRip(manager, configuration, output) {
+pntFontRipGdi::pntFontRipGdi(pntMemMgr& manager, const cfgBase& configuration)
+    : pntFontRip(manager, configuration) {
     simulation_.embolden = systemEmbolden;
 }
 

@@ -28,7 +28,7 @@ class pntFontGlyphGdi final : public pntShapeGlyph {
 // Draws with the operating system's fonts, each glyph once for all its places and bands.
 class pntFontRipGdi final : public pntFontRip {
   public:
-    pntFontRipGdi(pntMemMgr& manager, const cfgBase& configuration, pntOut* output);
+    pntFontRipGdi(pntMemMgr& manager, const cfgBase& configuration);
 
     float emboldenFactor() const override { return 0; }
     bool usesRawFontData() const override { return false; }

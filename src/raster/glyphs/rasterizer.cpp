@@ -1,20 +1,14 @@
 #include "raster/glyphs/rasterizer.h"
 
-#include <algorithm>
 #include <cmath>
 
-#include "bitmap/output.h"
 #include "config/config.h"
 #include "raster/glyphs/fzen_rasterizer.h"
 #include "raster/glyphs/gdi_rasterizer.h"
 #include "raster/glyphs/strike.h"
 
-pntFontRip::pntFontRip(pntMemMgr& manager, const cfgBase& configuration, pntOut* output)
+pntFontRip::pntFontRip(pntMemMgr& manager, const cfgBase& configuration)
     : pntMemUser(manager), simulation_{} {
-    float percent = 0;
-    if (!output || !output->getOverstrike(percent))
-        percent = configuration.boldSimulationEmPercent();
-    simulation_.embolden = percent > 0 ? std::min(percent, 100.0f) * 0.01f : 0;
     simulation_.shearTangent =
         std::tan(configuration.italicSimulationShearDegrees() * 3.1415927f * 0.0055555557f);
     simulation_.shear.set(1, 0, -simulation_.shearTangent, 1, 0, 0);
@@ -23,7 +17,7 @@ pntFontRip::pntFontRip(pntMemMgr& manager, const cfgBase& configuration, pntOut*
 std::unique_ptr<pntFontRip> pntFontRip::create(pntMemMgr& manager, const cfgBase& configuration,
                                                pntOut* output) {
     if (configuration.glyphRasterizer() == 1)
-        return std::make_unique<pntFontRipGdi>(manager, configuration, output);
+        return std::make_unique<pntFontRipGdi>(manager, configuration);
     return std::make_unique<pntFontRipFzen>(manager, configuration, output);
 }
 

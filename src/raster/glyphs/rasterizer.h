@@ -53,7 +53,8 @@ class pntFontRip : public pntMemUser, public cmnHeapObject {
         float shearTangent;
         cmnMatrix shear;
     };
-    const Simulation& simulation() const { return simulation_; }
+    // Of the run of text that comes next: devices say with each document how wide bold glyphs are.
+    virtual Simulation simulation() const { return simulation_; }
     // What glyphs of other styles may reach beyond their boxes, as a fraction of the em.
     virtual float emboldenFactor() const = 0;
     // Fonts are used as they are; otherwise their names are rewritten.
@@ -65,7 +66,7 @@ class pntFontRip : public pntMemUser, public cmnHeapObject {
     }
 
   protected:
-    pntFontRip(pntMemMgr& manager, const cfgBase& configuration, pntOut* output);
+    pntFontRip(pntMemMgr& manager, const cfgBase& configuration);
 
     // Prepares for the glyphs of a strike.
     virtual void activate(const pntFontStrike& strike) = 0;
@@ -74,7 +75,7 @@ class pntFontRip : public pntMemUser, public cmnHeapObject {
     // The strike must be activated anew.
     void deactivate() { active_ = nullptr; }
 
-    Simulation simulation_;
+    Simulation simulation_;  // slanted as the configuration says, not emboldened
 
   private:
     const pntFontStrike* active_ = nullptr;

@@ -23,16 +23,16 @@ float pntFontFace::getGlyphWidth(uint32_t glyph, bool sideways, bool rightToLeft
 
 pntFontStrike::pntFontStrike(const pntFontFace& face, const cmnMatrix& matrix, float size,
                              const pntStrikeKind& kind)
-    : face(face), rip(face.font.rip), size(size), kind(kind) {
+    : face(face), rip(face.font.rip), size(size), kind(kind), simulation(rip.simulation()) {
     if (!matrix.identity)
         matrix_.set(matrix.m11, matrix.m12, matrix.m21, matrix.m22, 0, 0);
     if (isItalic())
-        matrix_.premultiply(rip.simulation().shear);
+        matrix_.premultiply(simulation.shear);
     if (kind.sideways)
         matrix_.premultiply({0, -1, 1, 0, 0, 0});
 
     // The points of bold letters grow by more than their stems.
-    room_ = size * (rip.emboldenFactor() + (isBold() ? 2 * rip.simulation().embolden : 0));
+    room_ = size * (rip.emboldenFactor() + (isBold() ? 2 * simulation.embolden : 0));
     cmnRect em{0, 0, size, size};
     matrix_.transformRect(&em);
     large_ = cmnRectPixelWidth(em) >= 1024 || cmnRectPixelHeight(em) >= 1024;
@@ -41,7 +41,6 @@ pntFontStrike::pntFontStrike(const pntFontFace& face, const cmnMatrix& matrix, f
 }
 
 pntFontStrike::Metrics pntFontStrike::glyphMetrics(uint32_t glyph) const {
-    const pntFontRip::Simulation& simulation = rip.simulation();
     float advance = face.getGlyphWidth(glyph, kind.sideways, kind.rightToLeft) * size;
     cmnVec2 origin =
         cmnVec2Scale(face.getGlyphOrigin(glyph, kind.sideways, kind.rightToLeft), size);

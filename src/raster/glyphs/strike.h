@@ -60,6 +60,7 @@ class pntFontStrike {
     pntFontRip& rip;
     const float size;
     const pntStrikeKind kind;
+    const pntFontRip::Simulation simulation;
 
     struct Metrics {
         float advance;   // from one pen position to the next
