@@ -59,6 +59,9 @@ std::string makeDocument() {
         "<Default Extension='ttf' ContentType='application/vnd.ms-opentype'/>");
     document.parts["font.ttf"] = contentOf("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
     document.parts["1/1.fpage"] = pageXml(
+        // A letter so large that it is drawn as a shape.
+        "<Glyphs FontUri='/font.ttf' FontRenderingEmSize='600' OriginX='-30' OriginY='330' "
+        "UnicodeString='o' Fill='#DDDDDD'/>"
         "<Path Data='M 5,5 C 50,0 70,90 90,90 L 5,60 Z' Fill='#336699' Stroke='#000000' "
         "StrokeThickness='3'/>"
         "<Canvas Opacity='0.5'><Path Data='M 40,20 H 80 V 60 H 40 Z' Fill='#FF0000'/></Canvas>"

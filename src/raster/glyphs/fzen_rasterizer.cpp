@@ -214,7 +214,6 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
 }
 
 bool pntFontGlyphFzenOtl::writeGeom(cmnVec2 origin, xamlShape& shape) {
-    static constexpr char location[] = "pntFontGlyphFzenOtl::writeGeom";
     const FzenPoint* points = character->points();
     const uint8_t* segments = character->segments();
     const float unit = std::ldexp(1.0f, character->unitExponent - magnification);
@@ -222,28 +221,25 @@ bool pntFontGlyphFzenOtl::writeGeom(cmnVec2 origin, xamlShape& shape) {
         const FzenPoint point = *points++;
         return cmnVec2{static_cast<float>(point.x) * unit, static_cast<float>(point.y) * -unit};
     };
-    return pntWriteContours(location, shape, origin, [&](pntContourWriter& writer) {
-        for (uint32_t i = 0; i < character->segmentCount; ++i) {
-            const cmnVec2 first = next();
-            switch (segments[i]) {
-                case fzenSegmentMove:
-                    writer.begin(first);
-                    break;
-                case fzenSegmentLine:
-                    writer.add(xamlSegmentLine, {first});
-                    break;
-                case fzenSegmentQuad:
-                    writer.add(xamlSegmentQuadratic, {first, next()});
-                    break;
-                case fzenSegmentCubic: {
-                    const cmnVec2 second = next();
-                    writer.add(xamlSegmentBezier, {first, second, next()});
-                    break;
-                }
-                default:
-                    return false;
+    pntContourWriter writer(shape, origin);
+    for (uint32_t i = 0; i < character->segmentCount; ++i) {
+        const cmnVec2 first = next();
+        switch (segments[i]) {
+            case fzenSegmentMove:
+                writer.begin(first);
+                break;
+            case fzenSegmentLine:
+                writer.add(xamlSegmentLine, {first});
+                break;
+            case fzenSegmentQuad:
+                writer.add(xamlSegmentQuadratic, {first, next()});
+                break;
+            case fzenSegmentCubic: {
+                const cmnVec2 second = next();
+                writer.add(xamlSegmentBezier, {first, second, next()});
+                break;
             }
         }
-        return true;
-    });
+    }
+    return true;
 }

@@ -110,28 +110,26 @@ pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike& strike, uint16_t gly
 }
 
 bool pntFontGlyphGdi::writeGeom(cmnVec2 origin, xamlShape& shape) {
-    static constexpr char location[] = "pntFontGlyphGdi::writeGeom";
     outline_.clear();
     if (const platformError error = GetGlyphOutlineW(*font, index, transform, outline_))
-        return failed(location, "GetGlyphOutline failed; err: %d", error);
-    return pntWriteContours(location, shape, origin, [&](pntContourWriter& writer) {
-        for (const TTPOLYCURVE& curve : outline_) {
-            const auto point = [&](int i) { return cmnVec2{curve.apfx[i].x, curve.apfx[i].y}; };
-            switch (curve.wType) {
-                case TT_PRIM_START:
-                    writer.begin(point(0));
-                    break;
-                case TT_PRIM_LINE:
-                    writer.add(xamlSegmentLine, {point(0)});
-                    break;
-                case TT_PRIM_QSPLINE:
-                    writer.add(xamlSegmentQuadratic, {point(0), point(1)});
-                    break;
-                case TT_PRIM_CSPLINE:
-                    writer.add(xamlSegmentBezier, {point(0), point(1), point(2)});
-                    break;
-            }
+        return failed("pntFontGlyphGdi::writeGeom", "GetGlyphOutline failed; err: %d", error);
+    pntContourWriter writer(shape, origin);
+    for (const TTPOLYCURVE& curve : outline_) {
+        const auto point = [&](int i) { return cmnVec2{curve.apfx[i].x, curve.apfx[i].y}; };
+        switch (curve.wType) {
+            case TT_PRIM_START:
+                writer.begin(point(0));
+                break;
+            case TT_PRIM_LINE:
+                writer.add(xamlSegmentLine, {point(0)});
+                break;
+            case TT_PRIM_QSPLINE:
+                writer.add(xamlSegmentQuadratic, {point(0), point(1)});
+                break;
+            case TT_PRIM_CSPLINE:
+                writer.add(xamlSegmentBezier, {point(0), point(1), point(2)});
+                break;
         }
-        return true;
-    });
+    }
+    return true;
 }

@@ -24,11 +24,12 @@ class pntFontGlyph {
     virtual cmnRect bounds(const cmnMatrix& matrix, cmnVec2 position) = 0;
     // Adds the glyph to a coverage mask (which has memory), within a rectangle of device pixels.
     // `position` is the glyph's origin before the transform; the matrix is the one that the strike
-    // was made for. False when it could not be drawn.
+    // was made for. False, after an event, when the font can't give it: text does without it.
     virtual bool render(pntBitmap& mask, const cmnRectInt& rect, ScanContext& context,
                         const cmnMatrix& matrix, cmnVec2 position) = 0;
     // Appends the outline, moved by `origin`, to a shape that is filled by the non-zero rule.
-    // Curves stay curves. False when there is none: ask a strike that was made for outlines.
+    // Curves stay curves. False when there is none: ask a strike that was made for outlines; or,
+    // after an event, when the font can't give it.
     virtual bool writeGeom(cmnVec2 origin, xamlShape& shape) = 0;
 };
 

@@ -45,7 +45,7 @@ void pntContourWriter::begin(cmnVec2 start) {
 // Makes the last segment of the contour one of that kind.
 void pntContourWriter::extend(xamlSegmentKind kind) {
     if (shape_.points.size() >= xamlShape::pointsMax)
-        throw std::bad_alloc();
+        xamlPathGen::refuse();
     xamlFigure_t& figure = shape_.figures.back();
     if (figure.segmentCount && shape_.segments.back().kind == kind)
         return;
@@ -54,9 +54,4 @@ void pntContourWriter::extend(xamlSegmentKind kind) {
     segment.firstPoint = static_cast<uint32_t>(shape_.points.size()) - 1;
     shape_.segments.push_back(segment);
     ++figure.segmentCount;
-}
-
-void pntOutlineMemoryEvent(const char* location) {
-    cmnErrorLog::Add(cmnAboutGlyphs, cmnNoMemory, cmnRecord, location,
-                     "Out of memory growing point buffer");
 }

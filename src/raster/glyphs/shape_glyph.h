@@ -18,7 +18,8 @@ class pntShapeGlyph : public pntFontGlyph {
 // curves of one kind.
 class pntContourWriter {
   public:
-    // Every point is moved by the offset.
+    // Every point is moved by the offset. Throws, after an event, beyond xamlShape::pointsMax
+    // points.
     pntContourWriter(xamlShape& shape, cmnVec2 offset) : shape_(shape), offset_(offset) {}
 
     void begin(cmnVec2 start);
@@ -36,27 +37,3 @@ class pntContourWriter {
     xamlShape& shape_;
     cmnVec2 offset_;
 };
-
-// Runs a writer's work. Without memory the shape stays as it was and an event is left.
-template <class Work>
-bool pntWriteContours(const char* location, xamlShape& shape, cmnVec2 offset, Work&& work);
-
-void pntOutlineMemoryEvent(const char* location);
-
-template <class Work>
-bool pntWriteContours(const char* location, xamlShape& shape, cmnVec2 offset, Work&& work) {
-    const size_t figures = shape.figures.size();
-    const size_t segments = shape.segments.size();
-    const size_t points = shape.points.size();
-    try {
-        pntContourWriter writer(shape, offset);
-        if (work(writer))
-            return true;
-    } catch (const std::bad_alloc&) {
-        pntOutlineMemoryEvent(location);
-    }
-    shape.figures.resize(figures);
-    shape.segments.resize(segments);
-    shape.points.resize(points);
-    return false;
-}
