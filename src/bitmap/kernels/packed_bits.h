@@ -132,36 +132,42 @@ inline void copyBits(uint8_t* dest, int64_t to, const uint8_t* source, int64_t f
     dest += to >> 3;
     source += from >> 3;
     from &= 7;
-    const auto merge = [](uint8_t* at, uint64_t value, int mask) {
-        *at = static_cast<uint8_t>((*at & ~mask) | (static_cast<int>(value) & mask));
+    // Eight bits of the source. Only bytes with wanted bits are read.
+    const int64_t last = (from + count - 1) >> 3;
+    const auto eight = [source, last](int64_t position) {
+        const int64_t byte = position >> 3;
+        const int high = byte < 0 ? 0 : source[byte];
+        const int low = byte < last ? source[byte + 1] : 0;
+        return (high << 8 | low) >> (8 - (position & 7)) & 0xFF;
     };
-    const BitRow row(source, from + count);
+    const auto merge = [](uint8_t* at, int value, int mask) {
+        *at = static_cast<uint8_t>((*at & ~mask) | (value & mask));
+    };
     const int64_t end = phase + count;
     const int headMask = 0xFF >> phase;
     const int tailMask = 0xFF & ~(0xFF >> (end & 7));
     int64_t position = from - phase;  // of the source bit that lands on the top of `dest`
     if (end < 8) {
-        merge(dest, row.read64(position) >> 56, headMask & tailMask);
+        merge(dest, eight(position), headMask & tailMask);
         return;
     }
     int64_t left = end >> 3;
     if (phase) {
-        merge(dest, row.read64(position) >> 56, headMask);
+        merge(dest, eight(position), headMask);
         ++dest, --left, position += 8;
     }
     if ((position & 7) == 0) {
         std::memcpy(dest, source + (position >> 3), static_cast<size_t>(left));
         dest += left, position += 8 * left;
     } else {
-        for (; left >= 8; left -= 8, dest += 8, position += 64) {
+        const BitRow row(source, from + count);
+        for (; left >= 8; left -= 8, dest += 8, position += 64)
             storeBig(dest, row.read64(position));
-        }
-        for (; left > 0; --left, ++dest, position += 8) {
-            *dest = static_cast<uint8_t>(row.read64(position) >> 56);
-        }
+        for (; left > 0; --left, ++dest, position += 8)
+            *dest = static_cast<uint8_t>(eight(position));
     }
     if (end & 7)
-        merge(dest, row.read64(position) >> 56, tailMask);
+        merge(dest, eight(position), tailMask);
 }
 
 // Calls paint(begin, end) for every run of set bits among the `count` mask bits that begin at
