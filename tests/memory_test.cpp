@@ -98,8 +98,11 @@ struct Job : PrintJob {
 };
 
 // Allocations fail in their turn, one a job: each, or each so many.
-void checkFailures(std::string document, bool withModule = false, int64_t step = 1) {
+void checkFailures(std::string document, bool withModule = false, int64_t step = 1,
+                   const char16_t* printer = nullptr) {
     Job job(std::move(document), withModule);
+    if (printer)
+        job.printer = printer;
     REQUIRE(job.run());
     const std::string good = job.pages();
     REQUIRE(good.size() > 1000);
@@ -126,6 +129,11 @@ void checkFailures(std::string document, bool withModule = false, int64_t step =
 TEST_CASE("a job ends well when memory runs out") {
     if (kCounts)
         checkFailures(makeDocument());
+}
+
+TEST_CASE("so does one whose text the system draws") {
+    if (kCounts)
+        checkFailures(makeDocument(), false, 1, u"" SOURCE_DIR "/samples/ppd_printer/office.ppd");
 }
 
 TEST_CASE("so does one with layout, marks and a signature") {

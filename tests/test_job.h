@@ -75,14 +75,14 @@ class PrintJob : public TestPrinter {
         return bytes;
     }
 
+    std::u16string printer = u"" SOURCE_DIR "/samples/printer/bitmap_cfg.xml";
     std::string events;
 
   protected:
     // The job itself.
     virtual bool process(cmnStream& input, cmnStream& output, const cfgCreationBlock_t& block) {
         cmnProgress progress;
-        const char16_t* const printer = u"" SOURCE_DIR "/samples/printer/bitmap_cfg.xml";
-        return XpsTestProcess(&input, &output, 1, printer, &block, nullptr, &progress);
+        return XpsTestProcess(&input, &output, 1, printer.c_str(), &block, nullptr, &progress);
     }
 
   private:

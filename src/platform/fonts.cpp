@@ -4,21 +4,48 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 
 #include "platform/path.h"
 
 #include FT_FREETYPE_H
+#include FT_MODULE_H
 #include FT_OUTLINE_H
 
 // Built on the system's font library. Outlines are loaded in font units and transformed here, so
 // that no size of the library's faces has to be set, and any transform is as exact as another.
 
+namespace {
+
+// The library leaves out what it finds no memory for, be it a module of its own, and says nothing.
+struct Memory : FT_MemoryRec_ {
+    bool refused = false;
+
+    Memory()
+        : FT_MemoryRec_{
+              nullptr,
+              [](FT_Memory memory, long size) { return told(memory, std::malloc(size_t(size))); },
+              [](FT_Memory, void* block) { std::free(block); },
+              [](FT_Memory memory, long, long size, void* block) {
+                  return told(memory, std::realloc(block, size_t(size)));
+              }} {}
+
+  private:
+    static void* told(FT_Memory memory, void* block) {
+        static_cast<Memory*>(memory)->refused |= !block;
+        return block;
+    }
+};
+
+}  // namespace
+
 struct platformFontFile {
+    Memory memory;
     FT_Library library = nullptr;
     std::vector<FT_Face> faces;
-    ~platformFontFile() { FT_Done_FreeType(library); }  // and its faces
+    ~platformFontFile() { FT_Done_Library(library); }  // and its faces
 };
 
 struct platformFont {
@@ -93,8 +120,10 @@ struct Recorder {
 platformError AddFontMemResourceEx(const void* data, uint64_t size, platformFontFile*& file,
                                    uint32_t& faceCount) {
     auto made = std::make_unique<platformFontFile>();
-    if (const FT_Error error = FT_Init_FreeType(&made->library))
+    if (const FT_Error error = FT_New_Library(&made->memory, &made->library))
         return errorOf(error);
+    FT_Add_Default_Modules(made->library);
+    FT_Set_Default_Properties(made->library);
     FT_Long count = 1;
     for (FT_Long i = 0; i < count; ++i) {
         FT_Face face;
@@ -105,6 +134,8 @@ platformError AddFontMemResourceEx(const void* data, uint64_t size, platformFont
         made->faces.push_back(face);
         count = face->num_faces;
     }
+    if (made->memory.refused)
+        return ERROR_NOT_ENOUGH_MEMORY;
     const std::lock_guard lock(installed().mutex);
     installed().files.push_back(made.get());
     faceCount = uint32_t(count);

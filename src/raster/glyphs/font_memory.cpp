@@ -182,9 +182,12 @@ const cmnString& pntFont::getLogfontName(uint32_t index) {
     if (!installed_) {
         rewriteNameTables();
         uint32_t count = 0;
-        if (const platformError error = AddFontMemResourceEx(data(), size(), installed_, count))
+        if (const platformError error = AddFontMemResourceEx(data(), size(), installed_, count)) {
             cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecord, "pntFont::getLogfontName",
                              "AddFontMemResourceEx failed; err: %d", error);
+            if (error == ERROR_NOT_ENOUGH_MEMORY)
+                throw std::bad_alloc();
+        }
     }
     return names_.at(index);
 }
