@@ -1,6 +1,7 @@
 // Content of honest pages that need much work.
 #pragma once
 
+#include <cmath>
 #include <string>
 
 #include "tests/metered_job.h"
@@ -64,4 +65,42 @@ inline std::string maskedPhotographs() {
     return repeated("<Path Data='M 0,0 H 1123 V 1587 H 0 Z'><Path.Fill>" + brush +
                         "</Path.Fill><Path.OpacityMask>" + brush + "</Path.OpacityMask></Path>",
                     24);
+}
+
+// A map of 40,000 parcels, each hatched in a direction of its own.
+inline std::string hatchedParcels() {
+    std::string parcels;
+    for (int i = 0; i < 40'000; ++i) {
+        const int x = 4 + i % 168 * 6, y = 4 + i / 168 * 6;
+        const std::string cosine = number(std::cos(i)), sine = number(std::sin(i));
+        parcels += "<Path Data='M " + std::to_string(x) + "," + std::to_string(y) +
+                   " h 5 l 1,4 -4,1 Z'><Path.Fill><ImageBrush ImageSource='/a.tif' "
+                   "ViewboxUnits='Absolute' ViewportUnits='Absolute' Viewbox='0,0,16,16' "
+                   "Viewport='0,0,3,3' TileMode='Tile' Transform='" +
+                   cosine + "," + sine + "," + number(-std::sin(i)) + "," + cosine +
+                   ",0,0'/></Path.Fill></Path>";
+    }
+    return parcels;
+}
+
+// One brush for 64 figures, each skewed in its own way, and these in 1500 places, skewed once more.
+inline std::string skewedHatches() {
+    std::string text =
+        "<FixedPage.Resources><ResourceDictionary><ImageBrush x:Key='b' ImageSource='/a.tif' "
+        "ViewboxUnits='Absolute' ViewportUnits='Absolute' Viewbox='0,0,16,16' Viewport='0,0,3,3' "
+        "TileMode='Tile'/><Canvas x:Key='c'>";
+    for (int i = 0; i < 64; ++i)
+        text += "<Path Data='M " + std::to_string(i % 8 * 4) + "," + std::to_string(i / 8 * 4) +
+                " h 4 v 4 h -4 Z' Fill='{StaticResource b}' RenderTransform='1,0," +
+                number(i * 0.01) + ",1,0,0'/>";
+    text += "</Canvas></ResourceDictionary></FixedPage.Resources>";
+    for (int i = 0; i < 1500; ++i) {
+        const std::string at = std::to_string(i % 30 * 36) + "," + std::to_string(i / 30 * 30);
+        text += "<Path Data='M " + at +
+                " h 32 v 28 h -32 Z'><Path.Fill><VisualBrush Visual='{StaticResource c}' "
+                "ViewboxUnits='Absolute' ViewportUnits='Absolute' Viewbox='0,0,32,32' "
+                "Viewport='0,0,32,32' Transform='1," +
+                number(i * 0.0002) + ",0,1," + at + "'/></Path.Fill></Path>";
+    }
+    return text;
 }
