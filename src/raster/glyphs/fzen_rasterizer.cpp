@@ -192,13 +192,10 @@ pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t gl
     if (error == fzenErrorStopped)
         cmnMeter::charge(0);  // throws the reason
     if (error || !character) {
-        // A damaged glyph, or one too large for the engine, is left out; where the process itself
-        // is short of memory the page would lose what is good.
-        const bool isShort = context_.memory.refused;
-        if (std::exchange(reported_, error) != error || isShort)
-            cmnErrorLog::Add(cmnAboutGlyphs, cmnFailed, isShort ? cmnRecordAndThrow : cmnRecord,
-                             "pntFontRipFzen::getGlyph", "returning NULL glyph due to %d", error);
-        return nullptr;
+        // Not damaged, nor too large for the engine: the page would lose what is good.
+        if (context_.memory.refused)
+            throw std::bad_alloc();
+        return leaveOut(strike, "pntFontRipFzen::getGlyph", error);
     }
     if (fzenOutputKind(request) == fzenKindBitmap) {
         bitmapGlyph_.left = character->originX / 16.0;

@@ -38,7 +38,6 @@ class pntFontRipFzen final : public pntFontRip {
     bool entered_ = false;
     FzenFontRequest request_{};  // of the active strike
     bool selected_ = false;      // and it is the engine's selection
-    uint16_t reported_ = 0;      // why the last glyph failed: one event tells of all that follow
     pntBitmapGlyph bitmapGlyph_;
     pntFontGlyphFzenOtl outlineGlyph_;
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/meter.h"
 #include "raster/glyphs/font_memory.h"
 
@@ -10,12 +10,11 @@ namespace {
 
 constexpr float systemEmbolden = 0.02f;  // what the system makes bold fonts wider
 
-// What a glyph lacks costs that glyph; what the process lacks ends the job.
-bool failed(const char* location, const char* format, platformError error) {
-    cmnErrorLog::Add(cmnAboutGlyphs, cmnFailed, cmnRecord, location, format, error);
+// What the process lacks ends the job.
+platformError checked(platformError error) {
     if (error == ERROR_NOT_ENOUGH_MEMORY)
         throw std::bad_alloc();
-    return false;
+    return error;
 }
 
 platformFont* openFont(const pntFontStrike& strike) {
@@ -29,12 +28,6 @@ platformFont* openFont(const pntFontStrike& strike) {
         cmnErrorLog::Add(cmnAboutFonts, cmnFailed, cmnRecordAndThrow, "pntFontRipGdi::activate",
                          "CreateFontIndirect failed; err: %d", error);
     return font;
-}
-
-// Counts what the system is going to read. It follows components however deep they lie.
-bool isReadable(const pntFontStrike& strike, uint16_t glyph) {
-    return strike.face.otf.chargeOutline(glyph) ||
-           failed("pntFontRipGdi::getGlyph", "returning NULL glyph due to %d", ERROR_GEN_FAILURE);
 }
 
 }  // namespace
@@ -80,20 +73,22 @@ const pntFontRipGdi::Glyph& pntFontRipGdi::drawn(const pntFontStrike& strike, ui
         return at->second;
     makeRoom();
     Glyph made{ERROR_GEN_FAILURE, {}};
-    if (isReadable(strike, glyph)) {
-        made.error = ExtTextOutW(*outlineGlyph_.font, glyph, outlineGlyph_.transform, made.bitmap);
-        if (made.error && made.error != ERROR_INVALID_PARAMETER)
-            failed("pntFontRipGdi::getGlyph", "ExtTextOut failed; err: %d", made.error);
-    }
+    // The system follows components however deep they lie.
+    if (strike.face.otf.chargeOutline(glyph))
+        made.error =
+            checked(ExtTextOutW(*outlineGlyph_.font, glyph, outlineGlyph_.transform, made.bitmap));
     cmnMeter::charge(cmnCost::solidPixels, made.bitmap.bits.size() * 8);
     drawnBytes_ += sizeof made + made.bitmap.bits.size();
     return set_->second.glyphs.emplace(glyph, std::move(made)).first->second;
 }
 
 pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike& strike, uint16_t glyph) {
+    static constexpr char location[] = "pntFontRipGdi::getGlyph";
     if (!strike.kind.outlines) {
         const auto& [error, bitmap] = drawn(strike, glyph);
-        if (!error && bitmap.width > 0) {
+        if (!error && bitmap.width == 0)
+            return nullptr;
+        if (!error) {
             bitmapGlyph_.left = bitmap.x;
             bitmapGlyph_.top = bitmap.y;
             bitmapGlyph_.width = bitmap.width;
@@ -103,16 +98,19 @@ pntFontGlyph* pntFontRipGdi::makeGlyph(const pntFontStrike& strike, uint16_t gly
             return &bitmapGlyph_;
         }
         if (error != ERROR_INVALID_PARAMETER)
-            return nullptr;
+            return leaveOut(strike, location, error);
     }
+    if (!strike.face.otf.chargeOutline(glyph))
+        return leaveOut(strike, location, ERROR_GEN_FAILURE);
     outlineGlyph_.index = glyph;
-    return isReadable(strike, glyph) ? &outlineGlyph_ : nullptr;
+    return &outlineGlyph_;
 }
 
 bool pntFontGlyphGdi::writeGeom(cmnVec2 origin, xamlShape& shape) {
     outline_.clear();
-    if (const platformError error = GetGlyphOutlineW(*font, index, transform, outline_))
-        return failed("pntFontGlyphGdi::writeGeom", "GetGlyphOutline failed; err: %d", error);
+    if (const platformError error = checked(GetGlyphOutlineW(*font, index, transform, outline_)))
+        return cmnFail(cmnAboutGlyphs, cmnFailed, "pntFontGlyphGdi::writeGeom",
+                       "GetGlyphOutline failed; err: %d", error);
     pntContourWriter writer(shape, origin);
     for (const TTPOLYCURVE& curve : outline_) {
         const auto point = [&](int i) { return cmnVec2{curve.apfx[i].x, curve.apfx[i].y}; };

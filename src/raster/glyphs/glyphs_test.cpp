@@ -245,6 +245,24 @@ TEST_CASE("glyphs are not lost to the engine's limits or to broken programs") {
     CHECK(events(test.package.log) == "");
 }
 
+TEST_CASE("each font whose glyphs can't be made has one event") {
+    TestFontTables broken(testFont(testDejaVu));
+    const otfTable loca(reinterpret_cast<const uint8_t*>(broken.tables["loca"].data()),
+                        broken.tables["loca"].size());
+    for (const uint32_t glyph : {68, 69})                // a and b
+        broken.put16("glyf", loca.u32(glyph * 4), 999);  // contours
+    const std::string file = broken.file();
+    for (const bool system : {false, true}) {
+        TestText test(system);
+        for (uint32_t fonts = 1; fonts <= 3; ++fonts) {
+            const auto font = test.font(file);
+            CHECK(drawnLine(*font, line(u"aba", 10, 60), 700, 80).count() == 0);
+            CHECK(drawnLine(*font, line(u"cab", 10, 60), 700, 80).count() > 300);
+            CHECK(test.package.log.count() == fonts);
+        }
+    }
+}
+
 TEST_CASE("making glyphs counts as work of the page, and hears a cancel") {
     TestFontTables endless(testFont(testDejaVu));
     endless.tables["prep"] = "\xB8\xFF\xFD\x1C";

@@ -1,8 +1,10 @@
 #include "raster/glyphs/rasterizer.h"
 
 #include <cmath>
+#include <utility>
 
 #include "config/config.h"
+#include "foundation/failure.h"
 #include "raster/glyphs/fzen_rasterizer.h"
 #include "raster/glyphs/gdi_rasterizer.h"
 #include "raster/glyphs/strike.h"
@@ -30,4 +32,12 @@ pntFontGlyph* pntFontRip::getGlyph(const pntFontStrike& strike, uint16_t glyph) 
         active_ = &strike;
     }
     return makeGlyph(strike, glyph);
+}
+
+pntFontGlyph* pntFontRip::leaveOut(const pntFontStrike& strike, const char* location,
+                                   uint32_t error) {
+    if (std::exchange(strike.face.glyphError, error) != error)
+        cmnErrorLog::Add(cmnAboutGlyphs, cmnFailed, cmnRecord, location,
+                         "returning NULL glyph due to %d", error);
+    return nullptr;
 }
