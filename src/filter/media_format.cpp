@@ -41,16 +41,21 @@ std::u16string_view mediaTypeOf(const ptTicket* ticket) {
     return option.empty() ? u"Plain" : option;
 }
 
+bool isValid(const IMO_FORMATPLANE& plane) {
+    constexpr uint16_t depths[] = {0, 1, 2, 3, 4, 8, 16, 24, 32, 48};
+    return std::find(std::begin(depths), std::end(depths), plane.bitsPerPixel) !=
+               std::end(depths) &&
+           plane.resolution[0] >= 0 && plane.resolution[1] >= 0;
+}
+
+// A plane may be left out, with 0 bits, but not all of them.
 bool isValid(const IMO_FORMAT& format, bool takes16Bit) {
-    if (format.bitsPerPixel > 48 || format.planeCount < 1 || format.planeCount > IMO_PLANES_MAX ||
-        (format.flags & IMO_FORMAT_16BIT && !takes16Bit))
+    if (format.bitsPerPixel < 1 || format.bitsPerPixel > 48 || format.planeCount < 1 ||
+        format.planeCount > IMO_PLANES_MAX || (format.flags & IMO_FORMAT_16BIT && !takes16Bit))
         return false;
-    return std::all_of(format.planes, format.planes + format.planeCount, [](const auto& plane) {
-        constexpr uint16_t depths[] = {0, 1, 2, 3, 4, 8, 16, 24, 32, 48};
-        return std::find(std::begin(depths), std::end(depths), plane.bitsPerPixel) !=
-                   std::end(depths) &&
-               plane.resolution[0] >= 0 && plane.resolution[1] >= 0;
-    });
+    const auto *const begin = format.planes, *const end = begin + format.planeCount;
+    return std::all_of(begin, end, [](const auto& plane) { return isValid(plane); }) &&
+           std::any_of(begin, end, [](const auto& plane) { return plane.bitsPerPixel != 0; });
 }
 
 pntFormat_t formatOf(const IMO_FORMAT& format, const pntMedia& media, uint32_t id,
