@@ -46,6 +46,12 @@ void addData(const Bytes& data, Record& record) {
     record.deviceData = data.empty() ? nullptr : data.data();
 }
 
+// Whether Base64 text isn't cut short. It may be broken into lines.
+bool hasWholeGroups(std::u16string_view text) {
+    return std::count_if(text.begin(), text.end(), [](char16_t c) { return !cmnIsSpace(c); }) % 4 ==
+           0;
+}
+
 IMO_RECT recordOf(const cmnRectInt& r) {
     return {r.x0, r.y0, r.x1, r.y1};
 }
@@ -59,6 +65,7 @@ cmnRectInt rectOf(const IMO_RECT& r) {
 // ------------------------------------------------------------------------------ what tickets carry
 
 // Texts stand one after the other, each with its closing NUL, and one more NUL behind the last.
+// Base64 text that is cut short is left out.
 rovOut::Bytes rovOut::collectDeviceData(const ptDeviceData* setting) {
     Bytes data;
     if (!setting)
@@ -70,11 +77,9 @@ rovOut::Bytes rovOut::collectDeviceData(const ptDeviceData* setting) {
             const Text text(&item);
             data.insert(data.end(), text.get(),
                         text.get() + std::char_traits<char>::length(text.get()) + 1);
-        } else if (item.size() % 4 == 0) {
-            const size_t before = data.size();
-            data.resize(before + item.size() / 4 * 3);
-            const int32_t count = ImxBase64Decode(item.view(), data.data() + before);
-            data.resize(before + static_cast<size_t>(std::max(count, 0)));
+        } else if (hasWholeGroups(item.view())) {
+            const auto bytes = cmnBase64Stream(item.view());
+            data.insert(data.end(), bytes->data(), bytes->data() + bytes->size());
         }
     }
     if (!setting->isBase64() && !data.empty())

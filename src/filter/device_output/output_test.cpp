@@ -200,6 +200,8 @@ TEST_CASE("a ticket's data for the device") {
         {data("String", "a", "b"), std::string("a\0b\0\0", 5)},
         {data("BinaryBase64", "QUJD", "QUJ"), "ABC"},
         {data("BinaryBase64", "", "QQ=="), "A"},
+        {data("BinaryBase64", "QU\r\nJD ", "\tQUJ\n"), "ABC"},
+        {data("BinaryBase64", "QUJD\nREVGRw==\n", "SE\nk=\n"), "ABCDEFGHI"},
         {data("BinaryBase64", "", ""), ""},
     };
     for (const auto& [entry, expected] : cases) {
