@@ -196,6 +196,11 @@ void cmnOtf::initializeObject(std::u16string_view uri, uint32_t faceIndex) {
         longLoca_ = head_.u16(50) != 0;
         mayTurnContours_ =
             hasName(0, languageKorean, u"HanYang") || hasName(0, languageChinese, u"ZHONGYI");
+        // But for the sign of missing characters.
+        if (eblc_ && outlineOffset(1) == outlineOffset(glyphCount_))
+            remark(
+                "%ls: The font has bitmaps of some sizes and no outlines; its text may be missing",
+                uri);
         return;
     }
     try {
@@ -227,6 +232,7 @@ void cmnOtf::initializeTables(std::u16string_view uri, otfTable directory) {
         {"loca", &cmnOtf::loca_, 0, WithTrueType, false},
         {"CFF ", &cmnOtf::cffTable_, 4, WithCff, false},
         {"OS/2", &cmnOtf::os2_, 2, Never, false},
+        {"EBLC", &cmnOtf::eblc_, 8, Never, false},
         {"vhea", &cmnOtf::vhea_, 36, Never, false},
         {"vmtx", &cmnOtf::vmtx_, 4, Never, false},
         {"VORG", &cmnOtf::vorg_, 8, Never, false},
@@ -364,17 +370,20 @@ uint16_t cmnOtf::charToGlyph(char32_t c, bool retry) const {
     return static_cast<uint16_t>(glyph);
 }
 
+// Where in 'glyf' the glyph begins, and the one before it ends.
+uint64_t cmnOtf::outlineOffset(uint32_t glyph) const {
+    return longLoca_ ? uint64_t{loca_.u32(uint64_t{glyph} * 4)}
+                     : uint64_t{loca_.u16(uint64_t{glyph} * 2)} * 2;
+}
+
 otfTable cmnOtf::glyphGet(uint32_t glyph) const {
     if (glyph >= glyphCount_)
         refuse("cmnOtf::glyphGet", "[M5.24]: Invalid glyph index: %u; max: %u", glyph, glyphCount_);
     const uint64_t width = longLoca_ ? 4 : 2;
     if (!loca_.holds(glyph * width, width * 2))
         return {};
-    const auto offset = [&](uint64_t i) {
-        return longLoca_ ? uint64_t{loca_.u32(i * 4)} : uint64_t{loca_.u16(i * 2)} * 2;
-    };
-    const uint64_t begin = offset(glyph);
-    const uint64_t end = offset(uint64_t{glyph} + 1);
+    const uint64_t begin = outlineOffset(glyph);
+    const uint64_t end = outlineOffset(glyph + 1);
     return end > begin ? glyf_.from(begin, end - begin) : otfTable();
 }
 

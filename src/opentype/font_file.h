@@ -90,6 +90,7 @@ class cmnOtf : public cmnHeapObject {
     bool hasName(uint32_t nameId, uint32_t language, std::u16string_view part) const;
 
     uint32_t lookup(uint32_t code) const;
+    uint64_t outlineOffset(uint32_t glyph) const;
     uint32_t advanceWidth(uint32_t glyph) const;
     int32_t verticalOrigin(uint32_t glyph) const;
     int32_t typographic(uint64_t os2Offset, uint64_t hheaOffset) const;
@@ -97,7 +98,7 @@ class cmnOtf : public cmnHeapObject {
     cmnBlock<uint8_t[]> ownData_;
     otfTable file_;
     otfTable cmap_, head_, hhea_, hmtx_, maxp_, name_, os2_, post_;
-    otfTable loca_, glyf_, cffTable_;
+    otfTable loca_, glyf_, cffTable_, eblc_;
     otfTable vhea_, vmtx_, vorg_;
     otfTable map_;                                      // the subtable of 'cmap' in use
     mutable std::optional<platformCodePage> codePage_;  // none for maps of Unicode

@@ -182,7 +182,9 @@ uint16_t pntFontRipFzen::makeCharacter(FzenFontRequest& request, uint16_t glyph,
 }
 
 pntFontGlyph* pntFontRipFzen::makeGlyph(const pntFontStrike& strike, uint16_t glyph) {
-    if (!strike.face.hasGlyph(glyph))
+    const cmnOtf& otf = strike.face.otf;
+    // Where TrueType fonts have no outline, they may have a bitmap.
+    if (otf.hasTrueTypeOutlines() ? glyph >= otf.glyphCount() : !otf.hasGlyph(glyph))
         return nullptr;
     FzenFontRequest request = request_;
     FzenChar* character = nullptr;

@@ -263,6 +263,40 @@ TEST_CASE("each font whose glyphs can't be made has one event") {
     }
 }
 
+TEST_CASE("a font of bitmaps prints at their sizes, and an event tells of it") {
+    using namespace std::string_literals;
+    TestFontTables font(testFont(testDejaVu));
+    const auto number = [](uint32_t value, int size) {
+        std::string bytes(size, '\0');
+        TestFontTables::put(bytes, 0, value, size);
+        return bytes;
+    };
+    // One size, 12 pixels an em; of its glyphs only the "A" has a bitmap, 8 rows of 8 pixels.
+    const uint16_t letter = 36;
+    const std::string ranges = number(letter, 2) + number(letter, 2) + number(8, 4) +
+                               "\0\1\0\1\0\0\0\4\0\0\0\0"s + number(13, 4);
+    font.tables["EBLC"] = "\0\2\0\0\0\0\0\1"s + number(56, 4) +
+                          number(static_cast<uint32_t>(ranges.size()), 4) + number(1, 4) +
+                          std::string(28, '\0') + number(letter, 2) + number(letter, 2) +
+                          "\14\14\1\1"s + ranges;
+    font.tables["EBDT"] = "\0\2\0\0"s + "\10\10\0\10\10"s + std::string(8, '\xFF');
+    font.tables["glyf"].resize(4);
+    for (size_t at = 4; at < font.tables["loca"].size(); at += 4)
+        TestFontTables::put(font.tables["loca"], at, 4, 4);
+    const std::string file = font.file();
+    TestText test;
+    const auto loaded = test.font(file);
+    for (const auto& [size, ink] : {std::pair{12.0f, 64}, std::pair{20.0f, 0}}) {
+        TestLine text;
+        text.text = u"A";
+        text.size = size;
+        text.position = {5, 30};
+        CHECK(drawnLine(*loaded, text, 40, 40).count() == ink);
+    }
+    CHECK(events(test.package.log).find("no outlines") != std::string::npos);
+    CHECK(test.package.log.count() == 1);
+}
+
 TEST_CASE("making glyphs counts as work of the page, and hears a cancel") {
     TestFontTables endless(testFont(testDejaVu));
     endless.tables["prep"] = "\xB8\xFF\xFD\x1C";
