@@ -23,7 +23,8 @@ int hexDigit(char16_t c) {
 }
 
 // The byte that "%XY" at `at` stands for, or -1.
-int percentByte(std::u16string_view text, size_t at) {
+template <class Char>
+int percentByte(std::basic_string_view<Char> text, size_t at) {
     if (text[at] != u'%' || text.size() - at < 3)
         return -1;
     const int high = hexDigit(text[at + 1]), low = hexDigit(text[at + 2]);
@@ -63,7 +64,8 @@ std::u16string normalized(std::u16string_view uri) {
                 throw cmnException(resolveLocation,
                                    "Invalid character percent encoded; char: 0x%04X", byte);
             expected = expected ? expected - 1 : continuations(byte);
-            text.append(uri, i, 3);
+            // Encoded or not, dots lead to another folder.
+            text += byte == '.' ? std::u16string_view(u".") : uri.substr(i, 3);
             i += 2;
             continue;
         }
@@ -92,6 +94,30 @@ std::u16string_view folderOf(std::u16string_view name) {
     return slash == name.npos ? u"/" : name.substr(0, slash + 1);
 }
 
+// Where a path leads from a part.
+std::u16string followed(std::u16string_view base, std::u16string_view path) {
+    std::u16string result(path.starts_with(u'/') ? u"/" : folderOf(base));
+    for (size_t at = 0; at < path.size();) {
+        const size_t slash = path.find(u'/', at);
+        const size_t end = slash == path.npos ? path.size() : slash;
+        std::u16string_view segment = path.substr(at, end - at);
+        at = end + 1;
+        if (segment == u"..") {
+            if (result.size() > 1)
+                result.resize(result.rfind(u'/', result.size() - 2) + 1);
+        } else if (slash == path.npos) {
+            if (segment != u".")
+                result += segment;
+        } else {
+            // Folders lose their trailing dots, and vanish when nothing else is left.
+            segment = segment.substr(0, segment.find_last_not_of(u'.') + 1);
+            if (!segment.empty())
+                result.append(segment).append(1, u'/');
+        }
+    }
+    return result;
+}
+
 // An absolute name in which there is nothing to resolve, as most are.
 bool isResolved(std::u16string_view uri) {
     if (uri[0] != u'/')
@@ -117,32 +143,25 @@ std::u16string opcFolded(std::u16string_view name) {
     return folded;
 }
 
+std::u16string opcMeaningOf(std::string_view name) {
+    std::u16string path;  // a unit for each byte
+    for (size_t i = 0; i < name.size(); ++i) {
+        const int byte = percentByte(name, i);
+        const char16_t c = static_cast<uint8_t>(byte < 0 ? name[i] : byte);
+        path += c == u'\\' ? u'/' : c;
+        i += byte < 0 ? 0 : 2;
+    }
+    std::u16string meaning = followed(u"/", path);
+    meaning.resize(meaning.find_last_not_of(u'.') + 1);
+    return opcFolded(meaning);
+}
+
 cmnString opcPart::resolvePartUri(std::u16string_view base, std::u16string_view uri) {
     if (uri.empty())
         throw cmnException(resolveLocation, "Part URI cannot be empty");
     if (isResolved(uri))
         return cmnString(uri);
-    const std::u16string text = normalized(uri);
-    std::u16string result(text[0] == u'/' ? u"/" : folderOf(base));
-    for (size_t at = 0; at < text.size();) {
-        const size_t slash = text.find(u'/', at);
-        const size_t end = slash == text.npos ? text.size() : slash;
-        std::u16string_view segment = std::u16string_view(text).substr(at, end - at);
-        at = end + 1;
-        if (segment == u"..") {
-            if (result.size() > 1)
-                result.resize(result.rfind(u'/', result.size() - 2) + 1);
-        } else if (slash == text.npos) {
-            if (segment != u".")
-                result += segment;
-        } else {
-            // Folders lose their trailing dots, and vanish when nothing else is left.
-            segment = segment.substr(0, segment.find_last_not_of(u'.') + 1);
-            if (!segment.empty())
-                result.append(segment).append(1, u'/');
-        }
-    }
-    return cmnString(result);
+    return cmnString(followed(base, normalized(uri)));
 }
 
 cmnString opcPart::resolvePartUri(std::u16string_view uri) const {

@@ -205,3 +205,6 @@ class opcPartManaged : public opcPart, public cmnHashNode<std::u16string_view> {
 
 // In lower case: one key for all spellings of a part's name or a relationship's type.
 std::u16string opcFolded(std::u16string_view name);
+// One key for all members of an archive that somebody may take for the same part. Here "1.png",
+// "%31.png" and "1.png." are three parts, since references keep what they encode.
+std::u16string opcMeaningOf(std::string_view name);

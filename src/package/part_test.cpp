@@ -23,6 +23,8 @@ TEST_CASE("references resolve to part names") {
         {u"/x/y", u"/Documents/1/Pages/1.fpage", u"/Documents/1/Pages/1.fpage"},
         {u"/x/y", u"a%20b", u"/x/a%20b"},
         {u"/x/y", u"%C3%A9", u"/x/%C3%A9"},
+        {u"/x/y", u"/a/b/%2E%2e/../%2E/%31%2epng", u"/%31.png"},
+        {u"/x/y", u"%252e/a", u"/x/%252e/a"},
         {u"/x/y", u"[1]%zz", u"/x/%5B1%5D%25zz"},
         {u"no-slash", u"b", u"/b"},
     };

@@ -375,7 +375,7 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
         yield change("a part that SignedInfo refers to", PAGE, b"Pay 1 1", b"Pay 111",
                      "referred to outside of the Manifest", beside)
 
-        for name in "%31.fpage", "1.fpage.":
+        for name in "%2e/1.fpage", "%31.fpage", "1.fpage.":
             other = f"Documents/1/Pages/{name}"
             members = sign(replaced(self.package, "Documents/1/1.fdoc", PAGE.encode(),
                                     other.encode()))

@@ -1,7 +1,6 @@
 #include "package/signatures/reference.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "foundation/attempt.h"
 #include "foundation/file_streams.h"
@@ -52,26 +51,6 @@ std::string lower(std::string_view name) {
     std::string text(name);
     std::ranges::transform(text, text.begin(), [](char c) { return cmnLower(c); });
     return text;
-}
-
-// The same for all names that mean one part: their characters may be encoded, and dots end their
-// folders.
-std::string meaningOf(std::string_view name) {
-    std::string meaning;
-    const auto endSegment = [&meaning] { meaning.resize(meaning.find_last_not_of('.') + 1); };
-    for (const char *at = name.data(), *const end = at + name.size(); at < end; ++at) {
-        char c = *at;
-        uint8_t byte = 0;
-        if (c == '%' && end - at > 2 && std::from_chars(at + 1, at + 3, byte, 16).ptr == at + 3) {
-            c = static_cast<char>(byte);
-            at += 2;
-        }
-        if (c == '/')
-            endSegment();
-        meaning += c;
-    }
-    endSegment();
-    return lower(meaning);
 }
 
 // Writes what the signature covers of a part that is read as XML.
@@ -134,12 +113,12 @@ std::optional<dsDigest> dsReferenceValidator::digestOf(const opcPart& signature,
 }
 
 bool dsReferenceValidator::hasDistinctNames(opcArchive& archive) const {
-    std::map<std::string, std::string_view> spellings;  // of the signed names, by their meaning
+    std::map<std::u16string, std::string_view> spellings;  // of the signed names, by their meaning
     for (const auto& [name, known] : parts_)
-        spellings.try_emplace(meaningOf(name), name);
+        spellings.try_emplace(opcMeaningOf(name), name);
     bool distinct = true;
     const auto check = [&](std::string_view part) {
-        const auto spelling = spellings.find(meaningOf(part));
+        const auto spelling = spellings.find(opcMeaningOf(part));
         if (spelling != spellings.end() && spelling->second != lower(part))
             distinct = cmnFail(cmnAboutContent, cmnDuplicate, location,
                                "Part takes the name of a signed one; uri: /%s", part);

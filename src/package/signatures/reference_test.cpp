@@ -27,3 +27,33 @@ TEST_CASE("reading a signed part as XML again is charged, however its name is sp
     CHECK(validate(u"/b.gif", dsCanonicalForm{}) == dsValid);
     CHECK(validate(u"/b.gif", std::nullopt) == dsValid);
 }
+
+TEST_CASE("no other part may have a name that somebody takes for a signed one's") {
+    const struct {
+        std::string signedName, other;
+        bool distinct;
+    } cases[] = {
+        {"a/1.gif", "%61/%31%2E%47if", false},
+        {"a/1.gif", "a./b/%2e%2e/1.gif.", false},
+        {"a/1.gif", "a\\1.gif", false},
+        {"%2e/1.gif", "1.gif", false},
+        {"a%2F1.gif", "a/1.gif", false},
+        {"[1].gif", "%5b1%5D.gif", false},
+        {"%.gif", "%25.gif", false},
+        {"\u00e9.gif", "%C3%A9.gif", false},
+        {"1.gif", "%2531.gif", true},
+        {"1.gif", "2.gif", true},
+        // What archivers add for the folders.
+        {"1.gif/[0].last.piece", "1.gif/", true},
+    };
+    for (const auto& [signedName, other, distinct] : cases) {
+        CAPTURE(other);
+        TestPackage test(
+            {{"[Content_Types].xml", contentTypesXml(usualTypes)}, {signedName, ""}, {other, ""}});
+        dsReferenceValidator validator;
+        const std::string part = signedName.substr(0, signedName.find("/["));
+        const cmnString uri("/" + part + "?ContentType=image/gif");
+        validator.validateReference(test.package.root, {uri, {}, {}, {}});
+        CHECK(validator.hasDistinctNames(test.archive) == distinct);
+    }
+}
