@@ -32,11 +32,23 @@ constexpr int32_t cmnRoundToInt(double value) {
     return cmnFloorToInt(value + 0.5);
 }
 
-// The pixel at whose beginning an edge lies, halves up: also those that single precision has made a
-// little less. So shapes of equal size on round numbers cover as many pixels wherever they lie.
+// Which pixels something covers. All that lays things on pixels needs these: shapes and lines,
+// pictures, tiles, letters, and thicknesses that become whole pixels. On round numbers edges often
+// lie on the middle of pixels, and single precision puts them a little before or behind. So what is
+// up to this much less than a half still counts as a half: things of equal size cover as many
+// pixels wherever they lie, and leave no gaps between them.
 inline constexpr double cmnPixelSlack = 1.0 / 256;
+// The pixel at whose beginning an edge lies, halves up.
 constexpr int32_t cmnRoundToPixel(double edge) {
     return cmnFloorToInt(edge + (0.5 + cmnPixelSlack));
+}
+// The same seen from the pixel: it belongs to what this point of it lies in.
+constexpr double cmnPixelMiddle(int32_t pixel) {
+    return pixel + (0.5 - cmnPixelSlack);
+}
+// Whether something is as long as a threshold, both in pixels, or shorter by rounding only.
+constexpr bool cmnIsAsLongAs(double length, double threshold) {
+    return length >= threshold - cmnPixelSlack;
 }
 
 // The nearest value of a narrower integer range: cmnSaturate<uint8_t>(300) -> 255.

@@ -244,7 +244,7 @@ bool xamlGeometry::collectEdges(const cmnRectInt& rect, ScanContext& context) co
         const double slope = cmnDiffRatio(q.x, p.x, q.y, p.y);
         uint32_t& head = context.firstOfRow[static_cast<size_t>(int64_t{first} - rect.y0)];
         edges.push_back(
-            {p.x + (0.5 - cmnPixelSlack - p.y) * slope, slope, 0, end - 1, winding, head});
+            {p.x + (cmnPixelMiddle(0) - p.y) * slope, slope, 0, end - 1, winding, head});
         head = static_cast<uint32_t>(edges.size());
     };
     eachFigureNear(rect, 0, [&](const xamlFigure_t& figure) {

@@ -328,6 +328,28 @@ TEST_CASE("letters are whole where they are larger than their font says") {
     }
 }
 
+TEST_CASE("letters of one line stand on the same row, however each is placed") {
+    TextPage text(100, 150);
+    text.resolution(300);
+    const auto letter = [](int x, double y) {
+        return TextPage::glyphs("UnicodeString='H' FontRenderingEmSize='9' OriginX='" +
+                                std::to_string(x) + "' OriginY='" + std::to_string(y) + "'");
+    };
+    int apart = 0;
+    for (int i = 0; i < 40; ++i) {
+        const double y = 0.32 * (50 + i) + 0.16;  // in the middle of a pixel
+        text.render(letter(0, y) + "<Canvas RenderTransform='1,0,0,1,0,-7.3'>" +
+                    letter(15, y + 7.3) + "</Canvas>");
+        for (uint32_t row = 0; row < 150; ++row) {
+            bool ink[2]{};
+            for (uint32_t x = 0; x < 100; ++x)
+                ink[x / 45 > 0] |= text.at(x, row) == 0;
+            apart += ink[0] != ink[1];
+        }
+    }
+    CHECK(apart == 0);
+}
+
 TEST_CASE("clips, opacity and missing fills of text") {
     TextPage text(100, 60);
     const std::string run = "UnicodeString='&#x2588;' OriginY='50' FontRenderingEmSize='60' ";

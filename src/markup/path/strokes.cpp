@@ -21,9 +21,8 @@
 
 namespace {
 
-// To the nearest whole number, in pixels.
 uint32_t wholePixels(double length) {
-    return static_cast<uint32_t>(std::max(cmnRoundToInt(length), 0));
+    return static_cast<uint32_t>(std::max(cmnRoundToPixel(length), 0));
 }
 
 // Stretches the plane, where it has to, until the matrix makes no unit of it shorter than 1.

@@ -78,9 +78,9 @@ TEST_CASE("thin strokes get a thickness of whole pixels") {
     settings.thinStrokeMaximum = 1;
     TestConfiguration configuration(settings);
     TestRender page(10, 10);
-    const auto thickness = [&](const char* width) {
+    const auto thickness = [&](const char* width, const char* scale = "1") {
         page.load("<Path Stroke='#000000' Data='M 0,0 L 9,9' StrokeThickness='" +
-                  std::string(width) + "'/>");
+                  std::string(width) + "' RenderTransform='" + scale + ",0,0," + scale + ",0,0'/>");
         xamlStOptimize walker(configuration, page.colors, page.memory, nullptr, nullptr, page.side);
         walker.xRes = walker.yRes = 600;
         walker.deviceMatrix.scale(6.25f, 6.25f);
@@ -91,6 +91,11 @@ TEST_CASE("thin strokes get a thickness of whole pixels") {
     };
     CHECK(thickness("0.01") == 1);
     CHECK(thickness("0.64") == 4);
+    // Half a pixel counts as a whole one, however the thickness came about.
+    for (const auto& [width, scale] : {std::pair{"0.24", "1"}, {"2.4", "0.1"}, {"0.12", "2"}}) {
+        CAPTURE(scale);
+        CHECK(thickness(width, scale) == 2);
+    }
     CHECK(thickness("1.02") == 6);
     CHECK(thickness("1.12") == -1);  // an outline
 }

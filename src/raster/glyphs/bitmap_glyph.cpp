@@ -33,8 +33,8 @@ uint32_t bitsWithin(int64_t position, int64_t first, int64_t end) {
 
 cmnRectInt pntBitmapGlyph::placeAt(const cmnMatrix& matrix, cmnVec2 position) const {
     const cmnVec2 origin = matrix.transformPoint(position);
-    const int32_t x = cmnRoundToInt(origin.x + left);
-    const int32_t y = cmnRoundToInt(origin.y + top);
+    const int32_t x = cmnRoundToPixel(origin.x + left);
+    const int32_t y = cmnRoundToPixel(origin.y + top);
     // A place at the end of the number range holds no pixel of any page.
     return {x, y, cmnSaturate<int32_t>(int64_t{x} + width),
             cmnSaturate<int32_t>(int64_t{y} + height)};
