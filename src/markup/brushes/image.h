@@ -51,8 +51,8 @@ class xamlImageBrush : public xamlTiledBrush {
     bool writeAttributes(xamlStWrite& walker) override;
 
   protected:
-    void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
-                    pntBitmap& pixels, pntBitmap& coverage) override;
+    void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt* block,
+                    const cmnRectInt& part, pntBitmap& pixels, pntBitmap& coverage) override;
 
   private:
     cmnRect contentShare() const;

@@ -19,15 +19,15 @@ void xamlImageBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap*
         return job.paintNothing();
     if (tileMode_ == xamlTileNone)
         return drawOnce(job, viewport_, transformUnder({}));
-    const cmnRect share = contentShare();
-    const xamlTiler tiler(transformUnder({}), viewport_, tileMode_, share);
-    if (cmnRectIsEmpty(share) || !tiler || cmnRectIsEmpty(rect))
+    const xamlTiler tiles = tiler();
+    if (!tiles || cmnRectIsEmpty(rect))
         return job.paintNothing();
-    if (tiler.isHuge())
-        return drawHugeTiles(job, tiler);
+    if (tiles.isHuge())
+        return drawHugeTiles(job, tiles);
     // Large tiles are not rendered as a whole when only a part can be seen.
-    const bool whole = cmnRectArea(tiler.box()) <= std::max<uint64_t>(cmnRectArea(rect), 20'000);
-    drawTiles(job, tiler, _renderFormat(*target.format, walker.colors, false), whole);
+    const bool whole = tiles.size().x * tiles.size().y <=
+                       static_cast<double>(std::max<uint64_t>(cmnRectArea(rect), 20'000));
+    drawTiles(job, tiles, _renderFormat(*target.format, walker.colors, false), whole);
 }
 
 // Each is an image of its own.
@@ -46,19 +46,20 @@ void xamlImageBrush::drawHugeTiles(const xamlBrushJob& job, const xamlTiler& til
     pntBitmapFeral painted(*job.walker.maskFormat, job.rect);
     painted.alloc();
     painted.clear();
-    tiler.eachVisible(job.rect, [&](const xamlTiler::Visible& tile) {
-        const bool flipX = tiler.flips(tile.cell) & xamlTiler::flipsX,
-                   flipY = tiler.flips(tile.cell) & xamlTiler::flipsY;
-        const Span x = spanOf(viewport_.x0, viewport_.x1, tile.cell.across, flipX);
-        const Span y = spanOf(viewport_.y0, viewport_.y1, tile.cell.down, flipY);
+    tiler.eachVisible(job.rect, [&](const xamlTiler::Visible& visible) {
+        const auto& [cell, rect, box] = visible.all;
+        const bool flipX = tiler.flips(cell) & xamlTiler::flipsX,
+                   flipY = tiler.flips(cell) & xamlTiler::flipsY;
+        const Span x = spanOf(viewport_.x0, viewport_.x1, cell.across, flipX);
+        const Span y = spanOf(viewport_.y0, viewport_.y1, cell.down, flipY);
         cmnMatrix transform{flipX ? -1.0f : 1.0f, 0, 0, flipY ? -1.0f : 1.0f, x.mirror, y.mirror};
         transform.multiply(transformUnder({}));
-        pntBitmapFeral own(*job.walker.maskFormat, tile.rect);
-        xamlMaskOfRuns(tile.runs, own);
-        own.copyRect(job.coverage, tile.rect, tile.rect, pntRopAnd);
-        drawOnce({tile.rect, job.walker, own, job.opacityMask, job.opacity, job.target, job.hints},
+        pntBitmapFeral own(*job.walker.maskFormat, rect);
+        xamlMaskOfParts(visible.parts, own);
+        own.copyRect(job.coverage, rect, rect, pntRopAnd);
+        drawOnce({rect, job.walker, own, job.opacityMask, job.opacity, job.target, job.hints},
                  {x.from, y.from, x.to, y.to}, transform);
-        painted.copyRect(own, tile.rect, tile.rect, pntRopOr);
+        painted.copyRect(own, rect, rect, pntRopOr);
     });
     job.coverage.copyRect(painted, job.rect, job.rect, pntRopAnd);
 }
@@ -78,21 +79,27 @@ void xamlImageBrush::drawOnce(const xamlBrushJob& job, const cmnRect& viewport,
     job.paint(image->pixels(), image->coverage());
 }
 
-void xamlImageBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
-                                pntBitmap& pixels, pntBitmap& coverage) {
+void xamlImageBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt* block,
+                                const cmnRectInt& part, pntBitmap& pixels, pntBitmap& coverage) {
     cmnMeter::charge(cmnCost::image);
     cmnMeter::charge(cmnCost::imagePixel, cmnRectArea(part));
-    // Mirrored within the viewport.
+    // A tile's place doesn't matter, and far away numbers are rough.
+    const cmnRect viewport{0, 0, cmnRectWidth(viewport_), cmnRectHeight(viewport_)};
     cmnMatrix transform;
-    const bool x = flips & xamlTiler::flipsX, y = flips & xamlTiler::flipsY;
-    if (x || y) {
-        transform.set(x ? -1.0f : 1.0f, 0, 0, y ? -1.0f : 1.0f, x ? viewport_.x0 + viewport_.x1 : 0,
-                      y ? viewport_.y0 + viewport_.y1 : 0);
-    }
+    transform.scale(flips & xamlTiler::flipsX ? -1.0f : 1.0f,
+                    flips & xamlTiler::flipsY ? -1.0f : 1.0f);
     transform.multiply(transformUnder({}));
+    if (block) {
+        const auto [width, height] = tiler().size();
+        transform.scale(static_cast<float>(block->x1 / width),
+                        static_cast<float>(block->y1 / height));
+    }
+    // Where the viewbox reaches beyond the image, no edge may be repeated.
+    cmnRect all, inside;
+    const bool fills = drawable().viewboxPixels(viewbox_, all, inside);
     const cmnRef<pntImageTransformed> image =
-        drawable().getTransformedCached({viewbox_, viewport_, transform, profile_}, *pixels.format,
-                                        part, {true, true, true, true}, job.hints, job.walker);
+        drawable().getTransformedCached({viewbox_, viewport, transform, profile_}, *pixels.format,
+                                        part, {fills, fills, fills, fills}, job.hints, job.walker);
     image->moveTo(0, 0);
     const cmnRectInt rect = cmnRectIntersectTo(image->pixels().rect(), part);
     if (cmnRectIsEmpty(rect))

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr uint8_t kTilePriority = 32;
+constexpr uint64_t kLockedPixelsMax = 1 << 16;  // of tiles that stay in memory side by side
 
 // Pixels of 8, 16, 24, 32 or 48 bits in every plane.
 bool pntFormatHasBytePlanes(const pntFormat_t& format) {
@@ -49,12 +50,13 @@ void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted,
     target.fillTexture(coverage, *texture, area, opacity, opacityMask);
 }
 
-void xamlMaskOfRuns(std::span<const cmnRectInt> runs, pntBitmapFeral& mask) {
+void xamlMaskOfParts(std::span<const cmnRectInt> parts, pntBitmapFeral& mask) {
     mask.alloc();
     mask.beginWrite();
     MaskRows rows(mask);
-    for (const cmnRectInt& run : runs)
-        rows.setRow(run.y0, run.x0, run.x1);
+    for (const cmnRectInt& part : parts)
+        for (int32_t y = part.y0; y < part.y1; ++y)
+            rows.setRow(y, part.x0, part.x1);
 }
 
 // ------------------------------------------------------------------------------------------ rows
@@ -107,20 +109,18 @@ void xamlTile::unlock() {
     coverage_.unlock();
 }
 
-void xamlTile::repeatEdges(const xamlTiler& tiler, uint32_t flips) {
-    struct Span {
-        int32_t start = 0;
-        int32_t end = 0;
-    };
+void xamlTile::repeatEdges(const xamlTiler& tiler) {
+    using Span = xamlTiler::Span;
     xamlTileRows rows(pixels_, coverage_);
     const int32_t width = part.x1 - part.x0, height = part.y1 - part.y0;
     std::vector<Span> spans(static_cast<size_t>(height));
-    tiler.eachInnerRun(flips, part, [&](int32_t y, int32_t x0, int32_t x1) {
-        Span& span = spans[static_cast<size_t>(y - part.y0)];
-        if (span.start == span.end)
-            span.start = x0 - part.x0;
-        span.end = x1 - part.x0;
-    });
+    for (int32_t y = 0; y < height; ++y) {
+        const Span inner = tiler.innerSpan(part.y0 + y);
+        const int32_t start = std::max(inner.start - part.x0, 0),
+                      end = std::min(inner.end - part.x0, width);
+        if (start < end)
+            spans[static_cast<size_t>(y)] = {start, end};
+    }
     // Up and down first, since a level edge that is a little turned has long steps.
     for (int distance = 0; distance < 2; ++distance) {
         const std::vector<Span> inner = spans;
@@ -197,12 +197,17 @@ xamlTileSheet::xamlTileSheet(const xamlBrushJob& job, const pntFormat_t& format)
     rows_.emplace(pixels_, painted_);
 }
 
-void xamlTileSheet::copy(const xamlTileInUse& from, pntPoint_t position, const cmnRectInt& pixels) {
+void xamlTileSheet::copy(const xamlTileInUse& from, const cmnRectInt& box,
+                         const cmnRectInt& pixels) {
     pixels_.planes[0].flags |= from.tile.pixels().planes[0].flags & pntPlanePremultiplied;
     const cmnRectInt &part = from.tile.part, &rect = job_.rect;
     for (int32_t y = pixels.y0; y < pixels.y1; ++y)
-        rows_->copy(from.rows(), pixels.x0 - position.x - part.x0, y - position.y - part.y0,
+        rows_->copy(from.rows(), pixels.x0 - box.x0 - part.x0, y - box.y0 - part.y0,
                     pixels.x0 - rect.x0, y - rect.y0, pixels.x1 - pixels.x0);
+}
+
+xamlTiler xamlTiledBrush::tiler() const {
+    return {transformUnder({}), viewport_, tileMode_};
 }
 
 xamlTile& xamlTiledBrush::keptTile(uint32_t number, const pntFormat_t& format,
@@ -216,32 +221,45 @@ xamlTile& xamlTiledBrush::keptTile(uint32_t number, const pntFormat_t& format,
 void xamlTiledBrush::drawTiles(const xamlBrushJob& job, const xamlTiler& tiler,
                                const pntFormat_t& format, bool whole) {
     xamlTileSheet sheet(job, format);
-    const auto use = [&](xamlTile& tile, uint32_t flips, std::optional<xamlTileInUse>& out) {
+    const bool isUpright = tiler.isUpright();
+    const int32_t around = isUpright ? 0 : 2;  // of repeated edges
+    const auto fromCorner = [around](const cmnRectInt& box, const cmnRectInt& pixels) {
+        return cmnRectInt{pixels.x0 - box.x0 - around, pixels.y0 - box.y0 - around,
+                          pixels.x1 - box.x0 + around, pixels.y1 - box.y0 + around};
+    };
+    using InUse = std::optional<xamlTileInUse>;
+    const auto use = [&](InUse& out, xamlTile& tile, const xamlTiler::Part& of) {
         out.emplace(tile, [&] {
-            renderTile(job, flips, tile.part, tile.pixels(), tile.coverage());
-            tile.repeatEdges(tiler, flips);
+            const cmnRectInt block = fromCorner(of.box, of.box);
+            renderTile(job, tiler.flips(of.cell), isUpright ? &block : nullptr, tile.part,
+                       tile.pixels(), tile.coverage());
+            if (!isUpright)
+                tile.repeatEdges(tiler);
         });
     };
     if (whole) {
-        std::optional<xamlTileInUse> inUse[4];
-        tiler.eachRun(
-            job.rect, [&](int32_t y, int32_t x0, int32_t x1, const xamlTiler::Cell& cell) {
-                const uint32_t flips = tiler.flips(cell);
-                if (!inUse[flips])
-                    use(keptTile(flips, format, tiler.box(), job.walker), flips, inUse[flips]);
-                sheet.copy(*inUse[flips], tiler.position(cell), {x0, y, x1, y + 1});
-            });
+        InUse inUse[keptTiles];
+        tiler.eachPart(job.rect, [&](const xamlTiler::Part& part) {
+            const cmnRectInt all = fromCorner(part.box, part.box);
+            const uint32_t number = tiler.flips(part.cell) | (all.x1 & 1) << 2 | (all.y1 & 1) << 3;
+            InUse& tile = inUse[number];
+            if (!tile || tile->tile.part != all) {
+                tile.reset();
+                use(tile, keptTile(number, format, all, job.walker), part);
+            }
+            sheet.copy(*tile, part.box, part.pixels);
+            if (isUpright && cmnRectArea(all) > kLockedPixelsMax)
+                tile.reset();
+        });
     } else {
         tiler.eachVisible(job.rect, [&](const xamlTiler::Visible& visible) {
-            const pntPoint_t at = tiler.position(visible.cell);
-            const cmnRectInt& r = visible.rect;
-            xamlTile tile(format, *job.walker.maskFormat,
-                          {r.x0 - at.x - 2, r.y0 - at.y - 2, r.x1 - at.x + 2, r.y1 - at.y + 2},
+            const cmnRectInt& box = visible.all.box;
+            xamlTile tile(format, *job.walker.maskFormat, fromCorner(box, visible.all.pixels),
                           job.walker.manager);
-            std::optional<xamlTileInUse> inUse;
-            use(tile, tiler.flips(visible.cell), inUse);
-            for (const cmnRectInt& run : visible.runs)
-                sheet.copy(*inUse, at, run);
+            InUse inUse;
+            use(inUse, tile, visible.all);
+            for (const cmnRectInt& part : visible.parts)
+                sheet.copy(*inUse, box, part);
         });
     }
     sheet.paint();

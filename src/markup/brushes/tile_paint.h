@@ -56,8 +56,8 @@ class xamlBrushCoverage {
     pntBitmap* coverage_;
 };
 
-// Gives a mask its memory and covers these pixels of it, one row each.
-void xamlMaskOfRuns(std::span<const cmnRectInt> runs, pntBitmapFeral& mask);
+// Gives a mask its memory and covers these pixels of it.
+void xamlMaskOfParts(std::span<const cmnRectInt> parts, pntBitmapFeral& mask);
 
 // Rows of pixels and of their coverage, which are copied together. Columns and rows count from the
 // corner of the bitmaps, which stay locked and have the same place and size.
@@ -78,11 +78,12 @@ class xamlTileRows {
     uint32_t count_ = 0;
 };
 
-// A rendered tile, or a part of one. Its edge is repeated outwards: a tile that lies between pixels
-// is copied to the nearest ones, and then needs up to one pixel beyond its shape.
+// A rendered tile, or a part of one. The edge of a slanted one is repeated outwards: it lies
+// between pixels and is copied to the nearest ones, and then needs up to one pixel beyond its
+// shape.
 class xamlTile : public pntMemUser, public cmnHeapObject {
   public:
-    // The part counts from the tile's position (xamlTiler).
+    // The part counts from the corner of the tile's box.
     xamlTile(const pntFormat_t& format, const pntFormat_t& maskFormat, const cmnRectInt& part,
              pntMemMgr& memory);
 
@@ -93,7 +94,7 @@ class xamlTile : public pntMemUser, public cmnHeapObject {
     // for being rendered.
     bool lock();
     void unlock();
-    void repeatEdges(const xamlTiler& tiler, uint32_t flips);
+    void repeatEdges(const xamlTiler& tiler);
 
     pntBitmap& pixels() { return pixels_; }
     pntBitmap& coverage() { return coverage_; }
@@ -133,8 +134,8 @@ class xamlTileSheet {
   public:
     xamlTileSheet(const xamlBrushJob& job, const pntFormat_t& format);
 
-    // Copies pixels of the sheet from a tile whose position is given. Its part holds them.
-    void copy(const xamlTileInUse& from, pntPoint_t position, const cmnRectInt& pixels);
+    // Copies pixels of the sheet from a tile whose part holds them.
+    void copy(const xamlTileInUse& from, const cmnRectInt& box, const cmnRectInt& pixels);
     void paint() { job_.paint(pixels_, painted_); }
 
   private:

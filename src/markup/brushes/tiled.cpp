@@ -80,31 +80,23 @@ void xamlTiledBrush::applyTransform(const cmnMatrix& matrix) {
 }
 
 bool xamlTiledBrush::isTinyTile(const cmnMatrix& matrix, cmnVec2 thresholds, bool allEdges) const {
-    const cmnRect& v = viewport_;
-    const cmnVec2 p0 = matrix.transformPoint({v.x0, v.y0}),
-                  p1 = matrix.transformPoint({v.x1, v.y0}),
-                  p2 = matrix.transformPoint({v.x1, v.y1}),
-                  p3 = matrix.transformPoint({v.x0, v.y1});
-    const cmnVec2 lines[4][2] = {{p0, p1}, {p1, p2}, {p0, p2}, {p1, p3}};
-    // Its area, by its longer edge.
-    const double width = cmnRectWidth(v), height = cmnRectHeight(v);
-    const double area =
-        width * height * std::fabs(cmnDet2(matrix.m11, matrix.m22, matrix.m12, matrix.m21));
-    if (!(area >= std::max(width * std::hypot(matrix.m11, matrix.m12),
-                           height * std::hypot(matrix.m21, matrix.m22))))
+    const double width = cmnRectWidth(viewport_), height = cmnRectHeight(viewport_);
+    const double right[] = {width * matrix.m11, width * matrix.m12},
+                 below[] = {height * matrix.m21, height * matrix.m22};
+    const double area = std::fabs(right[0] * below[1] - right[1] * below[0]);
+    const double longer = std::max(std::hypot(right[0], right[1]), std::hypot(below[0], below[1]));
+    if (!cmnIsAsLongAs(area / longer, 1))
         return true;
-    bool isShort[4];
-    for (int i = 0; i < 4; ++i) {
-        const auto [a, b] = lines[i];
-        const float length = cmnVec2Distance(a, b);
-        if (length < 1)
-            return true;
-        const bool isLevel = std::fabs(b.x - a.x) > std::fabs(b.y - a.y);
-        isShort[i] = length < (isLevel ? thresholds.x : thresholds.y);
-    }
+    const auto isShort = [&](double x, double y) {
+        return !cmnIsAsLongAs(std::hypot(x, y),
+                              std::fabs(x) > std::fabs(y) ? thresholds.x : thresholds.y);
+    };
+    const bool edges[] = {isShort(right[0], right[1]), isShort(below[0], below[1])},
+               diagonals[] = {isShort(right[0] + below[0], right[1] + below[1]),
+                              isShort(right[0] - below[0], right[1] - below[1])};
     if (allEdges)
-        return (isShort[0] && isShort[1]) || (isShort[2] && isShort[3]);
-    return isShort[0] || isShort[1] || isShort[2] || isShort[3];
+        return (edges[0] && edges[1]) || (diagonals[0] && diagonals[1]);
+    return edges[0] || edges[1] || diagonals[0] || diagonals[1];
 }
 
 void xamlTiledBrush::rescope(xamlStClone& walker) {

@@ -81,6 +81,7 @@ class xamlTiledBrush : public xamlBrush {
 
     // Drawing, see tile_paint.h.
 
+    xamlTiler tiler() const;
     // Paints all tiles that lie in the job's rectangle, in a format from the one above. They are
     // not huge. With `whole` they are rendered once, else only what is seen of each.
     void drawTiles(const xamlBrushJob& job, const xamlTiler& tiler, const pntFormat_t& format,
@@ -91,9 +92,10 @@ class xamlTiledBrush : public xamlBrush {
     xamlTile& keptTile(uint32_t number, const pntFormat_t& format, const cmnRectInt& part,
                        xamlStDraw& walker);
     // Draws a part of one tile into two transparent bitmaps that begin at the part's corner. It is
-    // counted from the corner of the box around the tile.
-    virtual void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
-                            pntBitmap& pixels, pntBitmap& coverage) = 0;
+    // counted from the corner of the box around the tile. An upright tile fills a `block` of whole
+    // pixels there, in which each row and column of its content shows that is a pixel wide.
+    virtual void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt* block,
+                            const cmnRectInt& part, pntBitmap& pixels, pntBitmap& coverage) = 0;
 
     cmnRef<xamlMatrix> transform_;
     cmnRect bounds_{0, 0, 0, 0};

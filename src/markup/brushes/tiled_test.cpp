@@ -2,8 +2,11 @@
 
 #include <doctest/doctest.h>
 
+#include <array>
 #include <cmath>
+#include <map>
 #include <numbers>
+#include <set>
 
 #include "markup/brushes/image.h"
 #include "markup/path/path.h"
@@ -16,8 +19,9 @@ namespace {
 struct Pictures : TestRender {
     static constexpr int kWidth = 8, kHeight = 6;
 
-    Pictures(uint32_t width, uint32_t height, bool alpha = false)
-        : TestRender(width, height, withThinStrokes()) {
+    Pictures(uint32_t width, uint32_t height, bool alpha = false,
+             const cfgSettings& settings = withThinStrokes())
+        : TestRender(width, height, settings) {
         xpsImageInfo info;
         info.width = kWidth;
         info.height = kHeight;
@@ -145,6 +149,135 @@ TEST_CASE("tiles lie where a plain look-up puts them, at any angle and without a
                 for (int x = 0; x < page.side.x1; ++x)
                     wrong += !isNear(x, y);
             CHECK(wrong == 0);
+        }
+    }
+}
+
+TEST_CASE("every row and column of an upright tile prints, wherever the tile lies") {
+    // Places are in hundredths of a unit, and a pixel has 32 of these: edges follow from whole
+    // numbers alone.
+    constexpr int64_t kPixel = 32;
+    const auto edge = [](int64_t place) {
+        return static_cast<int32_t>(std::floor(static_cast<double>(2 * place + kPixel) / 64));
+    };
+    // Along one axis of the device: where the viewport begins there, and which way.
+    struct Side {
+        int64_t start;
+        int64_t size;
+        int pixels;  // of the image
+        bool reversed;
+        bool mirrors;
+    };
+    struct Place {
+        int32_t from, to;  // of the tile
+        int first, last;   // of the image's pixels that may be here
+    };
+    const auto placeOf = [&](const Side& side, int32_t pixel, int slack) {
+        int64_t tile = (pixel * kPixel - side.start) / side.size - 2;
+        while (edge(side.start + (tile + 1) * side.size) <= pixel)
+            ++tile;
+        Place place{edge(side.start + tile * side.size), edge(side.start + (tile + 1) * side.size),
+                    0, 0};
+        const int size = place.to - place.from, at = pixel - place.from;
+        place.first = std::max(at - slack, 0) * side.pixels / size;
+        place.last = (std::min(at + 1 + slack, size) * side.pixels - 1) / size;
+        if (side.reversed != (side.mirrors && tile & 1)) {
+            place = {place.from, place.to, side.pixels - 1 - place.last,
+                     side.pixels - 1 - place.first};
+        }
+        return place;
+    };
+
+    constexpr int32_t kWidth = 75, kHeight = 58;
+    Pictures page(kWidth, kHeight);
+    page.resolution(300);
+    page.output.bandRows = 23;
+    const std::string visual = Pictures::visual();
+    uint32_t random = 1;
+    const auto upTo = [&](int64_t end) {
+        random = random * 1664525 + 1013904223;
+        return static_cast<int64_t>(random >> 8) % end;
+    };
+    for (int test = 0; test < 400; ++test) {
+        // Half of the places lie on the middle of a pixel, and half of the sizes are whole.
+        const auto place = [&] { return upTo(2) ? 16 + kPixel * upTo(60) : upTo(1900); };
+        const auto size = [&](int64_t least, int64_t most) {
+            return upTo(2) ? kPixel * (least + upTo(most - least))
+                           : kPixel * least + upTo(kPixel * (most - least));
+        };
+        const bool turned = upTo(2), isVisual = upTo(2);
+        const int64_t signX = upTo(2) ? 1 : -1, signY = upTo(2) ? 1 : -1;
+        const int64_t mode = 1 + upTo(4), most = upTo(2) ? 12 : 50;
+        const int64_t x = place(), y = place(), moveX = place(), moveY = place(),
+                      width = size(Pictures::kWidth, most), height = size(Pictures::kHeight, most);
+        const auto begin = [](int64_t sign, int64_t at, int64_t length, int64_t move) {
+            return (sign > 0 ? at : -at - length) + move;
+        };
+        const Side columns{
+            begin(turned ? signY : signX, turned ? y : x, turned ? height : width, moveX),
+            turned ? height : width, turned ? Pictures::kHeight : Pictures::kWidth,
+            (turned ? signY : signX) < 0, turned ? mode > 2 : mode % 2 == 0},
+            rows{begin(turned ? signX : signY, turned ? x : y, turned ? width : height, moveY),
+                 turned ? width : height, turned ? Pictures::kWidth : Pictures::kHeight,
+                 (turned ? signX : signY) < 0, turned ? mode % 2 == 0 : mode > 2};
+        char box[200];
+        std::snprintf(box, sizeof box,
+                      "Viewbox='0,0,8,6' Viewport='%g,%g,%g,%g' TileMode='%s' "
+                      "Transform='%d,%d,%d,%d,%g,%g'",
+                      x / 100.0, y / 100.0, width / 100.0, height / 100.0,
+                      std::array{"Tile", "FlipX", "FlipY", "FlipXY"}[mode - 1],
+                      turned ? 0 : int(signX), turned ? int(signX) : 0, turned ? int(signY) : 0,
+                      turned ? 0 : int(signY), moveX / 100.0, moveY / 100.0);
+        CAPTURE(std::string(box));
+        CAPTURE(isVisual);
+        page.render(
+            page.everywhere(isVisual ? Pictures::visualBrush(box, visual) : Pictures::brush(box)));
+
+        int wrong = 0;
+        std::map<std::pair<int32_t, int32_t>, std::set<uint32_t>> seen;  // of whole tiles
+        for (int32_t py = 0; py < kHeight; ++py) {
+            const Place row = placeOf(rows, py, isVisual);
+            for (int32_t px = 0; px < kWidth; ++px) {
+                const Place column = placeOf(columns, px, isVisual);
+                const Place &across = turned ? row : column, &down = turned ? column : row;
+                const uint32_t rgb = page.at(px, py);
+                bool right = false;
+                for (int i = across.first; i <= across.last; ++i)
+                    for (int j = down.first; j <= down.last; ++j)
+                        right = right || rgb == Pictures::colorAt(i, j);
+                wrong += !right;
+                if (column.from >= 0 && column.to <= kWidth && row.from >= 0 && row.to <= kHeight)
+                    seen[{column.from, row.from}].insert(rgb);
+            }
+        }
+        for (const auto& [tile, colors] : seen)
+            wrong += colors.size() != Pictures::kWidth * Pictures::kHeight;
+        CHECK(wrong == 0);
+    }
+}
+
+TEST_CASE("level rows of a sheared tile print once each, wherever the tile lies") {
+    // Whole rows that begin in the middle of a pixel.
+    Pictures page(75, 58);
+    page.resolution(300);
+    const std::string visual = Pictures::visual();
+    for (int at = 0; at < 20; ++at) {
+        for (const bool isVisual : {false, true}) {
+            char box[200];
+            std::snprintf(box, sizeof box,
+                          "Viewbox='0,0,8,6' Viewport='1.3,%g,5.12,3.84' TileMode='Tile' "
+                          "Transform='1,0,0.3,1,0,0'",
+                          0.32 * at + 0.16);
+            CAPTURE(std::string(box));
+            CAPTURE(isVisual);
+            page.render(page.everywhere(isVisual ? Pictures::visualBrush(box, visual)
+                                                 : Pictures::brush(box)));
+            int wrong = 0;
+            for (int y = 0; y < 58; ++y)
+                for (int x = 0; x < 75; ++x)
+                    wrong += (page.at(x, y) >> 8 & 255) !=
+                             (Pictures::colorAt(0, (y - at - 1 + 36) % 12 / 2) >> 8 & 255);
+            CHECK(wrong < 75);  // pixels on the slanted edges, but no row
         }
     }
 }
@@ -277,6 +410,30 @@ TEST_CASE("tiles too small to be seen become their mean colour") {
     CHECK(std::abs(int(mean >> 16) - 127) <= 1);
     CHECK(std::abs(int(mean >> 8 & 255) - 105) <= 1);
     CHECK(page.count(mean) == 1600);
+}
+
+TEST_CASE("tiles as long as the threshold are patterns, wherever they lie") {
+    cfgSettings settings;
+    settings.tinyTilesImgThreshold = settings.tinyTilesVisBrushThreshold = 1.28f;
+    Pictures page(24, 24, false, settings);
+    page.resolution(600);  // eight pixels
+    const std::string visual = Pictures::visual();
+    const auto isPattern = [&](double place, double size, bool isVisual) {
+        char box[200];
+        std::snprintf(box, sizeof box, "Viewbox='0,0,8,6' Viewport='%g,%g,%g,%g' TileMode='Tile'",
+                      place, place, size, size);
+        page.render(
+            page.everywhere(isVisual ? Pictures::visualBrush(box, visual) : Pictures::brush(box)));
+        return page.count(page.at(0, 0)) < 24 * 24;
+    };
+    for (const bool isVisual : {false, true}) {
+        CAPTURE(isVisual);
+        int patterns = 0;
+        for (int i = 0; i < 40; ++i)
+            patterns += isPattern(0.16 * 97 * i, 1.28, isVisual);
+        CHECK(patterns == 40);
+        CHECK(!isPattern(0, 1.27, isVisual));
+    }
 }
 
 TEST_CASE("a line at the edge of a tile prints in every tile") {

@@ -1,32 +1,34 @@
 // Tiles form a lattice. Its coordinates are linear in those of the device: a pixel's tile is found
-// by rounding them down, wherever the pixel lies, and so is the place in its row where the next
-// tile begins.
+// by rounding down those of its middle, wherever it lies.
+//
+// Upright tiles have their edges between two rows or columns of pixels. Where, is said by one sum
+// alone, so that a tile has the same pixels wherever it is asked for.
 
 #include "markup/brushes/tiler.h"
 
 #include <map>
 
-xamlTiler::xamlTiler(const cmnMatrix& transform, const cmnRect& viewport, xamlTileMode mode,
-                     const cmnRect& content) {
+xamlTiler::xamlTiler(const cmnMatrix& transform, const cmnRect& viewport, xamlTileMode mode)
+    : mirrorsX_(mode == xamlTileFlipX || mode == xamlTileFlipXY),
+      mirrorsY_(mode == xamlTileFlipY || mode == xamlTileFlipXY) {
     constexpr double furthest = 1e15;
     const double width = double{viewport.x1} - viewport.x0;
     const double height = double{viewport.y1} - viewport.y0;
     const cmnMatrix m = transform.identity ? cmnMatrix() : transform;
     right_ = {width * m.m11, width * m.m12};
     below_ = {height * m.m21, height * m.m22};
+    // A quarter turn may have left a trace of the other axis.
+    const auto isTrace = [](double a, double b) { return std::fabs(a) <= std::fabs(b) * 1e-6; };
+    const bool isTurned = isTrace(right_.x, below_.x) && isTrace(below_.y, right_.y);
+    isUpright_ = isTurned != (isTrace(below_.x, right_.x) && isTrace(right_.y, below_.y));
+    if (isUpright_)
+        (isTurned ? right_.x : right_.y) = (isTurned ? below_.y : below_.x) = 0;
+
     const Corner at{double{viewport.x0} * m.m11 + double{viewport.y0} * m.m21 + m.dx,
                     double{viewport.x0} * m.m12 + double{viewport.y0} * m.m22 + m.dy};
     corner_ = {at.x + std::min(right_.x, 0.0) + std::min(below_.x, 0.0),
                at.y + std::min(right_.y, 0.0) + std::min(below_.y, 0.0)};
     size_ = {std::fabs(right_.x) + std::fabs(below_.x), std::fabs(right_.y) + std::fabs(below_.y)};
-    // A quarter turn may have left a trace of the other axis.
-    const auto isNone = [](double a, double b, double of) {
-        return std::min(std::fabs(a), std::fabs(b)) <= of * 1e-6;
-    };
-    isUpright_ =
-        isNone(right_.x, below_.x, size_.x) && isNone(right_.y, below_.y, size_.y) &&
-        (std::fabs(right_.x) > std::fabs(below_.x)) != (std::fabs(right_.y) > std::fabs(below_.y));
-
     const double area = right_.x * below_.y - right_.y * below_.x;
     across_.x = below_.y / area;
     across_.y = -below_.x / area;
@@ -37,16 +39,52 @@ xamlTiler::xamlTiler(const cmnMatrix& transform, const cmnRect& viewport, xamlTi
         return std::fabs(axis.start) < furthest && std::fabs(axis.x) + std::fabs(axis.y) < 1e5;
     };
     good_ = width > 0 && height > 0 && isPlaced(across_) && isPlaced(down_);
-    if (!good_)
-        return;
-    across_.mirrors = mode == xamlTileFlipX || mode == xamlTileFlipXY;
-    down_.mirrors = mode == xamlTileFlipY || mode == xamlTileFlipXY;
-    across_.low = content.x0;
-    across_.high = content.x1;
-    down_.low = content.y0;
-    down_.high = content.y1;
-    if (!isHuge())
-        box_ = {-2, -2, cmnCeilToInt(size_.x) + 2, cmnCeilToInt(size_.y) + 2};
+}
+
+xamlTiler::Strip xamlTiler::stripOf(int32_t pixel, double corner, double size) {
+    const auto edge = [&](double number) { return cmnRoundToPixel(corner + number * size); };
+    const double number = std::floor((cmnPixelMiddle(pixel) - corner) / size);
+    const int32_t from = edge(number), to = edge(number + 1);
+    // Rounding may have led to a neighbour.
+    if (from > pixel)
+        return {number - 1, std::min(edge(number - 1), pixel), from};
+    if (to <= pixel)
+        return {number + 1, to, std::max(edge(number + 2), pixel + 1)};
+    return {number, from, to};
+}
+
+xamlTiler::Part xamlTiler::blockFrom(int32_t x, int32_t y, const Strip& row) const {
+    const Strip column = stripOf(x, corner_.x, size_.x);
+    const auto along = [&](const Corner& step) {
+        return static_cast<int64_t>(step.x > 0   ? column.number
+                                    : step.x < 0 ? -column.number
+                                    : step.y > 0 ? row.number
+                                                 : -row.number);
+    };
+    const cmnRectInt block{column.from, row.from, column.to, row.to};
+    return {{along(right_), along(below_)}, {x, y, block.x1, block.y1}, block};
+}
+
+xamlTiler::Part xamlTiler::runFrom(int32_t x, int32_t y) const {
+    const Corner middle{cmnPixelMiddle(x), cmnPixelMiddle(y)};
+    double run = cmnIntMax;  // up to the next tile
+    const auto cellOf = [&](const Axis& axis) {
+        const double place = axis.at(middle), cell = std::floor(place);
+        if (axis.x > 0)
+            run = std::min(run, std::ceil((cell + 1 - place) / axis.x));
+        else if (axis.x < 0)
+            run = std::min(run, std::floor((place - cell) / -axis.x) + 1);
+        return static_cast<int64_t>(cell);
+    };
+    const Cell cell{cellOf(across_), cellOf(down_)};
+    const Corner corner = cornerOf(cell);
+    const int32_t left = cmnRoundToPixel(corner.x), top = cmnRoundToPixel(corner.y);
+    const auto end = [](int32_t from, double size) {
+        return cmnSaturate<int32_t>(int64_t{from} + cmnCeilToInt(size));
+    };
+    return {cell,
+            {x, y, cmnTruncToInt(x + std::max(run, 1.0)), y + 1},
+            {left, top, end(left, size_.x), end(top, size_.y)}};
 }
 
 void xamlTiler::eachVisible(const cmnRectInt& rect,
@@ -58,13 +96,30 @@ void xamlTiler::eachVisible(const cmnRectInt& rect,
     for (int32_t top = rect.y0, bottom; top < rect.y1; top = bottom) {
         bottom = std::min(cmnTruncToInt(top + rows), rect.y1);
         std::map<Cell, Visible> all;
-        eachRun({rect.x0, top, rect.x1, bottom}, [&](int32_t y, int32_t x0, int32_t x1,
-                                                     const Cell& cell) {
-            Visible& tile = all.try_emplace(cell, Visible{cell, cmnRectIntEmpty, {}}).first->second;
-            tile.runs.push_back({x0, y, x1, y + 1});
-            tile.rect = cmnRectUnion(tile.rect, tile.runs.back());
+        eachPart({rect.x0, top, rect.x1, bottom}, [&](const Part& part) {
+            Visible& tile = all.try_emplace(part.cell, Visible{part, {}}).first->second;
+            tile.all.pixels = cmnRectUnion(tile.all.pixels, part.pixels);
+            tile.parts.push_back(part.pixels);
         });
         for (const auto& [cell, tile] : all)
             visit(tile);
     }
+}
+
+xamlTiler::Span xamlTiler::innerSpan(int32_t y) const {
+    double first = cmnIntMin, last = cmnIntMax;
+    for (const Axis& axis : {across_, down_}) {
+        const double place =
+            axis.at({corner_.x + cmnPixelMiddle(0), corner_.y + cmnPixelMiddle(y)});
+        const double low = (std::fabs(axis.x) + std::fabs(axis.y)) / 64, high = 1 - low;
+        if (axis.x == 0 && (place < low || place > high))
+            return {};
+        if (axis.x == 0)
+            continue;
+        const auto [from, to] = std::minmax({(low - place) / axis.x, (high - place) / axis.x});
+        first = std::max(first, from);
+        last = std::min(last, to);
+    }
+    const Span span{cmnCeilToInt(first), cmnFloorToInt(last) + 1};
+    return span.start < span.end ? span : Span{};
 }

@@ -60,8 +60,8 @@ class xamlVisualBrush : public xamlTiledBrush {
     bool writeAttributes(xamlStWrite& walker) override;
 
   protected:
-    void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
-                    pntBitmap& pixels, pntBitmap& coverage) override;
+    void renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt* block,
+                    const cmnRectInt& part, pntBitmap& pixels, pntBitmap& coverage) override;
 
   private:
     bool isTiled() const { return tileMode_ != xamlTileNone && !tiny_; }
@@ -72,12 +72,10 @@ class xamlVisualBrush : public xamlTiledBrush {
     void drawContent(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
                      pntBitmap& target);
 
-    xamlTiler tiler() const { return {transformUnder({}), viewport_, tileMode_}; }
     cmnMatrix tileMatrix(uint32_t flips, xamlTiler::Corner corner) const;
     cmnRef<xamlElement> tileAt(uint32_t flips, xamlTiler::Corner corner,
                                const cmnRectInt* block) const;
     void drawTiled(const xamlBrushJob& job);
-    void drawBlocks(const xamlBrushJob& job, const xamlTiler& tiler, const pntFormat_t& format);
     void drawInPlace(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
                      pntBitmap& target);
 

@@ -2,9 +2,7 @@
 // Otherwise it draws into a bitmap, which is then painted like an image.
 //
 // Tiles that are few, or too large to keep, are drawn in the same way: each in its place, cut to
-// the pixels that belong to it. Others are rendered once and copied. Upright ones are then rendered
-// for each of the sizes that they take in whole pixels, so that no row or column has to be left
-// out.
+// the pixels that belong to it. Others are rendered once and copied.
 
 #include "markup/brushes/tile_hairlines.h"
 #include "markup/brushes/tile_paint.h"
@@ -15,16 +13,7 @@
 
 namespace {
 
-constexpr uint64_t kKeptPixelsMax = 1 << 20;    // of the box around a tile
-constexpr uint64_t kLockedPixelsMax = 1 << 16;  // of tiles that stay in memory side by side
-
-void render(xamlElement& content, const xamlBrushJob& job, const cmnRectInt& part,
-            pntBitmap& pixels, pntBitmap& coverage) {
-    cmnMeter::charge(cmnCost::element);
-    xamlStDraw inner(job.walker);
-    inner.clips.push(part);
-    content.draw(part, inner, &coverage, pixels);
-}
+constexpr double kKeptPixelsMax = 1 << 20;  // of the box around a tile
 
 }  // namespace
 
@@ -143,78 +132,51 @@ void xamlVisualBrush::drawTiled(const xamlBrushJob& job) {
     // By the whole area, not by the band: all bands must come to the same pixels.
     const bool few =
         2 * tiles.size().x >= cmnRectWidth(bounds_) && 2 * tiles.size().y >= cmnRectHeight(bounds_);
-    const pntFormat_t& format = _renderFormat(*job.target.format, job.walker.colors, true);
     if (few && job.opacity == 1.0f && !job.opacityMask &&
         !(featureBits() & xamlFeatureTransparency))
         drawDirectly(job, job.rect);
-    else if (few || tiles.isHuge() || cmnRectArea(tiles.box()) > kKeptPixelsMax)
+    else if (few || tiles.size().x * tiles.size().y > kKeptPixelsMax)
         drawTexture(job, job.rect);
-    else if (tiles.isUpright())
-        drawBlocks(job, tiles, format);
     else
-        drawTiles(job, tiles, format, true);
+        drawTiles(job, tiles, _renderFormat(*job.target.format, job.walker.colors, true), true);
 }
 
 void xamlVisualBrush::drawInPlace(const cmnRectInt& area, xamlStDraw& walker, pntBitmap& coverage,
                                   pntBitmap& target) {
     const xamlTiler tiles = tiler();
     auto earlier = std::exchange(placed_, {});
-    // Within the clip that was pushed for the tile.
-    const auto draw = [&](const xamlTiler::Cell& cell, const cmnRectInt& rect,
-                          const cmnRectInt* block) {
+    tiles.eachVisible(area, [&](const xamlTiler::Visible& visible) {
+        const auto& [cell, rect, box] = visible.all;
+        std::optional<pntBitmapFeral> mask;
+        if (tiles.isUpright()) {
+            walker.clips.push(rect);
+        } else {
+            mask.emplace(*walker.maskFormat, rect);
+            xamlMaskOfParts(visible.parts, *mask);
+            walker.clips.pushBitmap(*mask);
+        }
         const pntClipScope clip(walker.clips);
         cmnMeter::charge(cmnCost::element);
         cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(rect));
         placed_.insert(earlier.extract(cell));
         cmnRef<xamlElement>& tile = placed_[cell];
         if (!tile)
-            tile = tileAt(tiles.flips(cell), tiles.cornerOf(cell), block);
+            tile =
+                tileAt(tiles.flips(cell), tiles.cornerOf(cell), tiles.isUpright() ? &box : nullptr);
         tile->draw(rect, walker, &coverage, target);
-    };
-    if (tiles.isUpright()) {
-        tiles.eachBlock(area, [&](const xamlTiler::Cell& cell, const cmnRectInt& block) {
-            const cmnRectInt rect = cmnRectIntersectTo(block, area);
-            walker.clips.push(rect);
-            draw(cell, rect, &block);
-        });
-        return;
-    }
-    tiles.eachVisible(area, [&](const xamlTiler::Visible& visible) {
-        pntBitmapFeral mask(*walker.maskFormat, visible.rect);
-        xamlMaskOfRuns(visible.runs, mask);
-        walker.clips.pushBitmap(mask);
-        draw(visible.cell, visible.rect, nullptr);
     });
 }
 
-// The content lies in the middle of its pixels and is not stretched: whatever is a pixel wide holds
-// the centre of one.
-void xamlVisualBrush::drawBlocks(const xamlBrushJob& job, const xamlTiler& tiler,
-                                 const pntFormat_t& format) {
-    xamlTileSheet sheet(job, format);
-    std::optional<xamlTileInUse> inUse[keptTiles];
-    tiler.eachBlock(job.rect, [&](const xamlTiler::Cell& cell, const cmnRectInt& block) {
-        const cmnRectInt part{0, 0, block.x1 - block.x0, block.y1 - block.y0};
-        const uint32_t flips = tiler.flips(cell);
-        const uint32_t number = flips | (part.x1 & 1) << 2 | (part.y1 & 1) << 3;
-        std::optional<xamlTileInUse>& use = inUse[number];
-        if (!use || use->tile.part != part) {
-            use.reset();
-            xamlTile& tile = keptTile(number, format, part, job.walker);
-            use.emplace(tile, [&] {
-                const xamlTiler::Corner corner{(part.x1 - tiler.size().x) / 2,
-                                               (part.y1 - tiler.size().y) / 2};
-                render(*tileAt(flips, corner, &part), job, part, tile.pixels(), tile.coverage());
-            });
-        }
-        sheet.copy(*use, {block.x0, block.y0}, cmnRectIntersectTo(block, job.rect));
-        if (cmnRectArea(part) > kLockedPixelsMax)
-            use.reset();
-    });
-    sheet.paint();
-}
-
-void xamlVisualBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt& part,
-                                 pntBitmap& pixels, pntBitmap& coverage) {
-    render(*tileAt(flips, {0, 0}, nullptr), job, part, pixels, coverage);
+void xamlVisualBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt* block,
+                                 const cmnRectInt& part, pntBitmap& pixels, pntBitmap& coverage) {
+    // In the middle of its pixels and not stretched: whatever is a pixel wide holds the centre of
+    // one.
+    const xamlTiler::Corner size = tiler().size(),
+                            corner = block ? xamlTiler::Corner{(block->x1 - size.x) / 2,
+                                                               (block->y1 - size.y) / 2}
+                                           : xamlTiler::Corner{0, 0};
+    cmnMeter::charge(cmnCost::element);
+    xamlStDraw inner(job.walker);
+    inner.clips.push(part);
+    tileAt(flips, corner, block)->draw(part, inner, &coverage, pixels);
 }
