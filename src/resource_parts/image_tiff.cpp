@@ -130,12 +130,10 @@ class File {
 // Those that are read. One is missing on purpose: LZMA lets the file say how much memory its
 // decoder takes, up to 4 GB.
 constexpr uint16_t compressions[] = {
-    COMPRESSION_NONE,      COMPRESSION_CCITTRLE,      COMPRESSION_CCITTFAX3,
-    COMPRESSION_CCITTFAX4, COMPRESSION_LZW,           COMPRESSION_OJPEG,
-    COMPRESSION_JPEG,      COMPRESSION_NEXT,          COMPRESSION_CCITTRLEW,
-    COMPRESSION_PACKBITS,  COMPRESSION_THUNDERSCAN,   COMPRESSION_PIXARLOG,
-    COMPRESSION_DEFLATE,   COMPRESSION_ADOBE_DEFLATE, COMPRESSION_JBIG,
-    COMPRESSION_LERC,      COMPRESSION_ZSTD,          COMPRESSION_WEBP,
+    COMPRESSION_NONE,     COMPRESSION_CCITTRLE,    COMPRESSION_CCITTFAX3, COMPRESSION_CCITTFAX4,
+    COMPRESSION_LZW,      COMPRESSION_JPEG,        COMPRESSION_NEXT,      COMPRESSION_CCITTRLEW,
+    COMPRESSION_PACKBITS, COMPRESSION_THUNDERSCAN, COMPRESSION_PIXARLOG,  COMPRESSION_DEFLATE,
+    COMPRESSION_LERC,     COMPRESSION_ZSTD,        COMPRESSION_WEBP,      COMPRESSION_ADOBE_DEFLATE,
 };
 
 struct Layout {
@@ -302,6 +300,9 @@ class Reader : public xpsImageReader {
 
         rowsPerStrip_ = std::clamp(file.get<uint32_t>(TIFFTAG_ROWSPERSTRIP, height), 1u, height);
         compressed_ = layout.compression != COMPRESSION_NONE;
+        // Their decoders hold all rows of a strip, however few bytes it takes in the file.
+        if (layout.compression == COMPRESSION_LERC || layout.compression == COMPRESSION_WEBP)
+            cmnMeter::require(memory());
         const uint32_t bits = info.format.bitsPerChannel;
         if (layout.photometric == PHOTOMETRIC_MINISWHITE && bits > 4)
             invert_ = layout.samples == 1 ? ~uint64_t{0}

@@ -1,3 +1,4 @@
+#include "foundation/meter.h"
 #include "resource_parts/test_images.h"
 
 TEST_CASE("TIFF images of every kind decode as tifftopnm does") {
@@ -52,6 +53,29 @@ TEST_CASE("TIFF images of every kind decode as tifftopnm does") {
         TestLog log;
         CHECK_FALSE(images.open(opcKindTiff, folder.read("a.tif"))->info());
         CHECK(log.text().find("not supported") != std::string::npos);
+    }
+}
+
+TEST_CASE("TIFF strips that are decoded at once count as the page's memory") {
+    TestFolder folder;
+    TestImages images;
+    folder.write("in.pnm", writePixmap(testPixmap(400, 300, 3, 255)));
+    REQUIRE(folder.run("pamtotiff -truecolor -none in.pnm > b.tif 2> log"));
+    std::vector<uint8_t> pixels(3 * 400 * 300);
+    for (const char* options : {"-c zip", "-c webp", "-c lerc", "-c lerc -p separate"}) {
+        INFO(std::string(options));
+        REQUIRE(folder.run("tiffcp -r 300 " + std::string(options) + " b.tif a.tif"));
+        const auto image = images.open(opcKindTiff, folder.read("a.tif"));
+        const auto decodeWithin = [&](size_t memory) {
+            cmnAllowance allowance{static_cast<int64_t>(memory), 1 << 30};
+            const cmnMeter page(allowance);
+            return image->decode({0, 0, 400, 300}, {pixels.data(), pixels.size()}, {});
+        };
+        CHECK(decodeWithin(2 * pixels.size()));
+        if (std::strcmp(options, "-c zip"))
+            CHECK_THROWS_AS(decodeWithin(pixels.size() / 2), cmnException);
+        else
+            CHECK(decodeWithin(pixels.size() / 2));
     }
 }
 
