@@ -131,7 +131,7 @@ cmnRect xamlGlyphs::localBounds(const cmnMatrix& transform, const cmnRect& clip)
     if (cmnRectIsEmpty(all))
         return bounds_ = cmnRectEmpty;
     if (!transformed_)
-        all = cmnRectInflate(all, run_.emSize);  // fonts state some boxes too small
+        all = cmnRectInflate(all, run_.emSize / 2);  // fonts state some boxes too small
     own.transformRect(&all);
     cmnRectIntersect(&all, clippedBounds(own, clip));
     if (fill() && !cmnRectIsEmpty(all))

@@ -301,8 +301,8 @@ TEST_CASE("letters are whole where they are larger than their font says") {
         if (glyph == loca.u32(at + 4))
             continue;
         const otfTable record(reinterpret_cast<const uint8_t*>(&small.tables["glyf"][glyph]), 10);
-        small.put16("glyf", glyph + 6, record.u16(2) + 1);  // a unit wide
-        small.put16("glyf", glyph + 8, record.u16(4) + 1);  // and high
+        small.put16("glyf", glyph + 6, (record.i16(2) + record.i16(6)) / 2);  // half the width
+        small.put16("glyf", glyph + 8, (record.i16(4) + record.i16(8)) / 2);  // and height
     }
     small.put16("head", 40, 1);
     small.put16("head", 42, 1);
