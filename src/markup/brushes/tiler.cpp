@@ -53,8 +53,15 @@ xamlTiler::Strip xamlTiler::stripOf(int32_t pixel, double corner, double size) {
     return {number, from, to};
 }
 
-xamlTiler::Part xamlTiler::blockFrom(int32_t x, int32_t y, const Strip& row) const {
-    const Strip column = stripOf(x, corner_.x, size_.x);
+std::vector<xamlTiler::Strip> xamlTiler::columnsIn(const cmnRectInt& rect) const {
+    std::vector<Strip> columns;
+    for (int32_t x = rect.x0; isUpright_ && x < rect.x1; x = columns.back().to)
+        columns.push_back(stripOf(x, corner_.x, size_.x));
+    return columns;
+}
+
+xamlTiler::Part xamlTiler::blockFrom(int32_t x, int32_t y, const Strip& column,
+                                     const Strip& row) const {
     const auto along = [&](const Corner& step) {
         return static_cast<int64_t>(step.x > 0   ? column.number
                                     : step.x < 0 ? -column.number

@@ -64,11 +64,12 @@ class xamlTiler {
     // tiles, in runs of one row for others.
     template <class Draw>
     void eachPart(const cmnRectInt& rect, Draw&& draw) const {
+        const std::vector<Strip> columns = columnsIn(rect);
         for (int32_t y = rect.y0, bottom = y; y < rect.y1; y = bottom) {
-            const Strip row = isUpright_ ? rowOf(y) : Strip{};
-            uint64_t parts = 0;
+            const Strip row = isUpright_ ? stripOf(y, corner_.y, size_.y) : Strip{};
+            size_t parts = 0;
             for (int32_t x = rect.x0; x < rect.x1; ++parts) {
-                Part part = isUpright_ ? blockFrom(x, y, row) : runFrom(x, y);
+                Part part = isUpright_ ? blockFrom(x, y, columns[parts], row) : runFrom(x, y);
                 part.pixels.x1 = x = std::min(part.pixels.x1, rect.x1);
                 part.pixels.y1 = bottom = std::min(part.pixels.y1, rect.y1);
                 draw(std::as_const(part));
@@ -110,9 +111,9 @@ class xamlTiler {
         int32_t to = 0;
     };
     static Strip stripOf(int32_t pixel, double corner, double size);
-    Strip rowOf(int32_t y) const { return stripOf(y, corner_.y, size_.y); }
+    std::vector<Strip> columnsIn(const cmnRectInt& rect) const;
     // Pixels of one tile that begin with this one and go on to the right, or also downwards.
-    Part blockFrom(int32_t x, int32_t y, const Strip& row) const;
+    Part blockFrom(int32_t x, int32_t y, const Strip& column, const Strip& row) const;
     Part runFrom(int32_t x, int32_t y) const;
 
     bool good_ = false;
