@@ -33,9 +33,9 @@ struct Half {  // a half float: sign, 5 bits of exponent, 10 of mantissa
 uint16_t f32ToSc16(float value) {
     if (!(value >= -0.5f))
         return 0;
-    if (value >= 7.5f)
-        return 65535;
-    return static_cast<uint16_t>(static_cast<int>(value * 8192.0f + 0.5f) + kSc16Zero);
+    // Just below 7.5 the rounding reaches beyond the range.
+    const int32_t sample = static_cast<int32_t>(std::min(value, 7.5f) * 8192.0f + 0.5f) + kSc16Zero;
+    return static_cast<uint16_t>(std::min(sample, 65535));
 }
 
 // Colour of the float kernels: rounded down.

@@ -37,8 +37,8 @@ using F32 = std::vector<float>;
 
 TEST_CASE("samples keep their values and are limited to the range") {
     CHECK(converted<uint16_t>(pntSampleConvertF32ToSc16,
-                              F32{-0.5f, -0.51f, kNan, 0, 1, 7.4999f, 7.5f, 1e30f}) ==
-          U16{1, 0, 0, 4096, 12288, 65535, 65535, 65535});
+                              F32{-0.5f, -0.51f, kNan, 0, 1, 7.4998f, 7.49995f, 7.5f, 1e30f}) ==
+          U16{1, 0, 0, 4096, 12288, 65534, 65535, 65535, 65535});
     CHECK(converted<uint16_t>(pntSampleConvertHalfToSc16,
                               U16{0, 0x8000, 0x3C00, 0xB400, 0xB800, 0x4700, 0x4780, 0x7C00, 0xFC00,
                                   0x0001, 0x8001}) ==
