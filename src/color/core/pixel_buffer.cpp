@@ -314,13 +314,6 @@ void CmmPixelPack(const CmmPixelBuffer& buffer, uint32_t row, const void* sample
 
 // ---- Sample arrays
 
-uint64_t CmmSampleBufferSize(const CmmSampleArray& array) {
-    uint64_t values = uint64_t(array.channels) * array.count;
-    if (array.type == CMM_VALUE_BITS)
-        values *= array.bits;
-    return (CmmTypeSizeOf(array.type, values) + 3) / 4 * 4;
-}
-
 namespace {
 
 template <class From, class To, class Convert>

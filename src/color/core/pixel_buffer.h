@@ -96,8 +96,6 @@ inline CmmSampleArray CmmFloatSamples(float* data, uint32_t channels, uint32_t c
     return {channels, count, CMM_VALUE_FLOAT, 0, data};
 }
 
-uint64_t CmmSampleBufferSize(const CmmSampleArray& array);
-
 // Converts what both arrays have. Floats are on the scale of 0 to 255: integers of b bits fill it,
 // a fixed-point 1.0 is 255. CMM_UNSUPPORTED for a pair of types without a conversion.
 CmmStatus CmmSamplesConvert(const CmmSampleArray& source, const CmmSampleArray& destination);

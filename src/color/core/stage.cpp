@@ -25,20 +25,6 @@ void CmmStage::eval(uint32_t flags, std::span<const float> in, std::span<float> 
     evaluate(flags, copy.all(), out);
 }
 
-void CmmStageEvaluateBlock(const CmmStage& stage, uint32_t flags, const CmmSampleArray& source,
-                           const CmmSampleArray& destination) {
-    const float* in = static_cast<const float*>(source.data);
-    float* out = static_cast<float*>(destination.data);
-    const size_t inputs = std::min(stage.inputs(), source.channels);
-    const size_t outputs = std::min(stage.outputs(), destination.channels);
-    const uint32_t count = std::min(source.count, destination.count);
-    for (uint32_t i = 0; i < count; i++) {
-        stage.eval(flags, {in, inputs}, {out, outputs});
-        in += source.channels;
-        out += destination.channels;
-    }
-}
-
 // ---- Lists
 
 void CmmObjectList::setChannels(uint32_t channels) {

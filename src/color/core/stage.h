@@ -43,11 +43,6 @@ class CmmStage {
     uint32_t outputs_;
 };
 
-// Evaluates every entry of the source array of floats into the same entry of the destination, which
-// may be the same array.
-void CmmStageEvaluateBlock(const CmmStage& stage, uint32_t flags, const CmmSampleArray& source,
-                           const CmmSampleArray& destination);
-
 // ---- Lists
 
 // A serial list feeds each element with the first values of what the one before left; values that

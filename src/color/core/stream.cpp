@@ -257,10 +257,6 @@ uint32_t CmmValueBytes(CmmValueType type) {
     }
 }
 
-uint64_t CmmTypeSizeOf(CmmValueType type, uint64_t count) {
-    return CmmValueBytes(type) * count;
-}
-
 namespace {
 
 template <class Word>

@@ -144,7 +144,6 @@ enum CmmValueType : uint32_t {
 
 // Bytes of one stored value: 1, 2, 4 or 8.
 uint32_t CmmValueBytes(CmmValueType type);
-uint64_t CmmTypeSizeOf(CmmValueType type, uint64_t count);
 
 // Between big-endian and host order, either way; source and destination may be the same.
 void CmmSwapValues(const void* source, void* destination, CmmValueType type, size_t count);
