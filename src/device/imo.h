@@ -17,7 +17,19 @@
  * content; documentEnd; jobEnd. Conversions, profiles and textures may come at any time between
  * jobBegin and jobEnd. When the job fails or is cancelled, `reset` comes in place of the events
  * from sideEnd to jobEnd that are still due, and then ImoDeinitialize. A page that lists the errors
- * is a job of its own, for which the module is initialized anew.
+ * is a job of its own, for which the module is initialized anew; what it writes follows the failed
+ * job's data in the same output.
+ *
+ * Where things lie on a sheet:
+ *   - The first rows of front and back are at the same edge of the paper, as when a page of a book
+ *     is turned. So the system draws the backs of upright sheets upside down for IMO_DUPLEX_SHORT,
+ *     those of wide ones for IMO_DUPLEX_LONG. A printer that turns its sheets over the other way
+ *     sets `sheetFlag`, which turns all backs by another 180 degrees.
+ *   - A sheet's size is told in 1/1000 inch, but counted in whole pixels: A4 is 8267 x 11692 at 600
+ *     dpi and 8271 x 11688 at 96.
+ *   - A side has the rectangle that sideBegin tells, which can reach a pixel beyond the media: for
+ *     A4 at 600 dpi it is 4961 x 7016 where the media has 4960 x 7015. Make room by the rectangle.
+ *     A blank side has none.
  *
  * Building and installing a module:
  *
@@ -267,7 +279,7 @@ enum {
     /* With none of these three the colours are the device's own, and the module converts. If it
      * offers no functions for that, it gets sRGB samples as if they were ink. */
     IMO_FORMAT_SRGB = 0x2,
-    IMO_FORMAT_SBGR = 0x4, /* sRGB as blue, green, red */
+    IMO_FORMAT_SBGR = 0x4, /* sRGB as blue, green, red; with 32 bits a byte of no meaning first */
     IMO_FORMAT_SGRAY = 0x8,
     IMO_FORMAT_16BIT = 0x10 /* needs the colour and the texture functions with records */
 };
@@ -554,7 +566,7 @@ IMO_ASSERT_AT(IMO_MEDIAINFO, ticketSequence, 88);
 typedef struct IMO_FORMATPLANE {
     uint32_t zero0;
     uint32_t flags;        /* IMO_FORMAT_PLANE_* */
-    uint16_t bitsPerPixel; /* 0, 1, 2, 3, 4, 8, 16, 24, 32 or 48 */
+    uint16_t bitsPerPixel; /* 1, 2, 3, 4, 8, 16, 24, 32 or 48; 0 leaves the plane out */
     int32_t resolution[2]; /* 0 = the page's */
 } IMO_FORMATPLANE;
 IMO_ASSERT_SIZE(IMO_FORMATPLANE, 20);
@@ -562,10 +574,12 @@ IMO_ASSERT_SIZE(IMO_FORMATPLANE, 20);
 /* A pixel format of the device. Any but one plane of 24-bit sRGB needs both texture functions, the
  * solid and the image one: without them the job fails at its first colour or image. */
 typedef struct IMO_FORMAT {
-    uint32_t id;           /* the module's choice; comes back in every bitmap of this format */
-    uint32_t flags;        /* IMO_FORMAT_* */
-    uint32_t bitsPerPixel; /* of the composite pixel, at most 48 */
-    uint32_t planeCount;   /* 1 to 8 */
+    uint32_t id;    /* the module's choice; comes back in every bitmap of this format */
+    uint32_t flags; /* IMO_FORMAT_* */
+    /* Of the whole pixel, in which colours are computed: 8 for each channel, or 16, whatever the
+     * planes have. 1 to 48. */
+    uint32_t bitsPerPixel;
+    uint32_t planeCount; /* 1 to 8 */
     IMO_FORMATPLANE planes[IMO_PLANES_MAX];
 } IMO_FORMAT;
 IMO_ASSERT_SIZE(IMO_FORMAT, 176);
@@ -577,7 +591,7 @@ IMO_ASSERT_AT(IMO_FORMAT, planes[0].resolution, 28);
  * are those asked for. */
 typedef struct IMO_MEDIAFORMAT {
     uint8_t orientation; /* 1 portrait, 2 landscape, else as the media's size tells */
-    uint8_t sheetFlag;   /* not 0: back sides are turned by 180 degrees */
+    uint8_t sheetFlag;   /* not 0: backs are turned by another 180 degrees */
     uint16_t inputBin;
     uint8_t flags; /* IMO_MEDIA_* */
     uint32_t resolution[2];
@@ -619,7 +633,15 @@ typedef struct IMO_SIDEORDER {
 } IMO_SIDEORDER;
 IMO_ASSERT_SIZE(IMO_SIDEORDER, 8);
 
-/* One plane of an image that the module may draw itself, transformed, in place of the system. */
+/* One plane of an image that the module may draw itself, transformed, in place of the system. Each
+ * plane comes in a call of its own.
+ *
+ * The middle of the source comes to lie in the middle of the drawn image. From there the matrix
+ * takes a distance in the source's pixels to one in device pixels:
+ *
+ *     x = m11 * sourceX + m21 * sourceY
+ *     y = m12 * sourceX + m22 * sourceY
+ */
 typedef struct IMO_DRAWMATRIX {
     float m11, m12, m21, m22;
 } IMO_DRAWMATRIX;
@@ -638,10 +660,11 @@ typedef struct IMO_DRAWSOURCE {
 typedef struct IMO_DRAWTARGET {
     void* data; /* the band's first row */
     uint32_t stride;
-    IMO_RECT band;
+    IMO_RECT band; /* counted from the upper left corner of the drawn image */
     /* Where to draw, or null for everywhere: for each row of the band the u32 index behind its last
      * position, then the u16 positions, pairs of the first covered and the next uncovered x; a
-     * row's list ends with one position equal to the band's width. */
+     * row's list ends with one position equal to the band's width. They count from the band's left
+     * edge. */
     const void* coverage;
 } IMO_DRAWTARGET;
 typedef struct IMO_DRAWSIZE {
@@ -847,9 +870,11 @@ enum {
     IMX_CMMFLAG_REGULAR = 0,
     IMX_CMMFLAG_PROFILEBLACK = 0,
     IMX_CMMFLAG_VONKRIES = 0,
-    /* These two need a CMYK destination whose profile has a table for each direction. */
-    IMX_CMMFLAG_PRESERVE_K = 0x2, /* black and grey, such as text, get black ink only */
-    IMX_CMMFLAG_KEEPBLACK = 0x4,  /* CMYK sources only: their share of black survives */
+    /* These two need a CMYK destination whose profile has a table for each direction. With the
+     * first, black and grey get black ink only, and colours near grey lose most of their chroma: it
+     * is for text, not for graphics. */
+    IMX_CMMFLAG_PRESERVE_K = 0x2,
+    IMX_CMMFLAG_KEEPBLACK = 0x4, /* CMYK sources only: their share of black survives */
     /* White, black and colours of one or two full inks get no ink that the source lacks. */
     IMX_CMMFLAG_PUREPRIMARIES = 0x10,
     /* With the relative intent, the medium's black ('bkpt') is fitted too. */
