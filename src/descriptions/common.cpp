@@ -64,12 +64,11 @@ platformError readStored(const cfgBase& configuration, std::u16string_view name,
 
 cfgCommon::MetricsFile::MetricsFile() {
     constexpr const char* location = "cfgCommon::cfgCommon";
-    char16_t path[260];
+    char16_t path[260] = {};
     platformFile file;
-    if (cmnTempFileCreate(path, u"kelFntMets", file) != ERROR_SUCCESS) {
-        throw *path ? cmnException(location, "Unable to open create temp file: %ls", path)
-                    : cmnException(location, "Unable to create temp file name.");
-    }
+    if (const platformError error = cmnTempFileCreate(path, u"kelFntMets", file))
+        throw cmnException(location, "Unable to open create temp file: %ls; %hs", path,
+                           platformReason(error));
     try {
         path_.appendMulti(path);
         if (file.close() != ERROR_SUCCESS)

@@ -58,6 +58,8 @@ bool rovOutBmp::openFile() {
         return fail(pntOutWriteFailure);
     }
 
+    if (platformPrinter* const printer = configuration_.printerHandle())
+        printer->bitmapBegins();
     const auto header = headers.bytes();
     isPartial_ = stream_.open(path, cmnWrite, cmnCreateAlways, 0, nullptr);
     return isPartial_ && stream_.writeAll(header.data(), header.size()) ? succeed()

@@ -103,8 +103,10 @@ bool Job::pass(cmnStream& input, bool isErrorPage) {
     } catch (const std::exception& failure) {
         cmnReport("XpsProcess", failure, cmnAboutJob);
     }
-    if (!good)
+    if (!good) {
+        log_.tellNewest();
         explain(cmnAboutJob, "Source package could not be processed");
+    }
     return good;
 }
 
@@ -152,6 +154,7 @@ bool XpsProcess(cmnStream* input, cmnStream* output, uint32_t jobId, cfgBase* co
         return Job(*output, jobId, *configuration, *progress, log).run(*input);
     } catch (const std::exception& failure) {
         cmnReport("XpsProcess", failure, cmnAboutJob);
+        log.tellNewest();
         return false;
     }
 } catch (const std::exception&) {

@@ -21,16 +21,15 @@ bool cmnFail(cmnEventCategory category, cmnEventCode code, const char* location,
     return false;
 }
 
-// For an exception that ends a job, or the event of one; answers false. One of the system's own has
-// as a rule been recorded where it was thrown, and becomes an event only while the log names no
-// cause. Any other always does, in the given category.
+// For an exception that ends a job, or the event of one; answers false. It becomes an event, unless
+// it has one: as it is when it is one of the system's own, else in the given category.
 inline bool cmnReport(const char* location, const std::exception& failure,
                       cmnEventCategory category = cmnAboutParts) noexcept {
     cmnErrorLog* const log = cmnErrorLog::active();
     const auto* own = dynamic_cast<const cmnException*>(&failure);
     if (log && !own)
         log->addEvent(category, cmnFailed, cmnRecord, location, "Exception - %s", failure.what());
-    else if (log && log->empty())
+    else if (log && !own->isRecorded())
         log->addEvent(cmnAboutJob, cmnInvalid, cmnRecord, own->location(), "%s", own->message());
     return false;
 }

@@ -1,7 +1,9 @@
 #include "foundation/failure.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <memory>
 
 #include "foundation/progress.h"
 #include "foundation/text.h"
@@ -33,7 +35,10 @@ void cmnException::build(std::string_view format, cmnFormatArgs args) noexcept {
 }
 
 cmnException::cmnException(const cmnException& other) noexcept
-    : std::exception(other), location_(other.location_), shared_(other.shared_) {
+    : std::exception(other),
+      location_(other.location_),
+      shared_(other.shared_),
+      recorded_(other.recorded_) {
     if (shared_)
         shared_->holders.fetch_add(1, std::memory_order_relaxed);
 }
@@ -42,6 +47,7 @@ cmnException& cmnException::operator=(const cmnException& other) noexcept {
     cmnException copy(other);
     std::swap(location_, copy.location_);
     std::swap(shared_, copy.shared_);
+    recorded_ = copy.recorded_;
     return *this;
 }
 
@@ -68,8 +74,8 @@ cmnErrorLog::cmnErrorLog(uint32_t capacity, ImxLog* trace) noexcept
     : capacity_(capacity), trace_(trace) {}
 
 cmnErrorLog::~cmnErrorLog() {
-    while (count_)
-        events_[--count_].~Event();
+    if (events_)
+        std::destroy_n(events_.get(), capacity_ + newestKept);
     if (activeLog == this)
         activeLog = nullptr;
 }
@@ -104,17 +110,41 @@ void cmnErrorLog::addEventV(cmnEventCategory category, cmnEventCode code, uint32
         std::strcpy(text, "Generic Exception (Invalid Error Format)");
     keep(category, code, location, text);
     if (action == cmnRecordAndThrow)
-        throw cmnException(location, "%s", text);
+        throw cmnException(location, "%s", text).recorded();
 }
 
 void cmnErrorLog::keep(cmnEventCategory category, cmnEventCode code, const char* location,
                        const char* text) noexcept {
-    if (count_ >= capacity_ || (job_ && job_->cancelled()))
+    if (job_ && job_->cancelled())
         return;
-    if (!events_)
-        events_.reset(cmnAllocArray<Event>(capacity_));
-    if (cmnBlock<char[]> copy(events_ ? cmnStrDup(text) : nullptr); copy)
-        new (&events_[count_++]) Event{location, category, code, std::move(copy)};
+    if (!events_) {
+        events_.reset(cmnAllocArray<Event>(capacity_ + newestKept));
+        if (events_)
+            std::uninitialized_value_construct_n(events_.get(), capacity_ + newestKept);
+    }
+    const bool late = count_ >= capacity_;
+    cmnBlock<char[]> copy(events_ ? cmnStrDup(text) : nullptr);
+    if (copy && !(late && failed_)) {
+        Event& kept = events_[late ? capacity_ + late_++ % newestKept : count_++];
+        kept = {location, category, code, std::move(copy)};
+        if (late)
+            return;
+    }
     if (listener_)
         listener_(context_, category, code, text);
+}
+
+void cmnErrorLog::tellNewest() noexcept {
+    failed_ = true;
+    if (!late_)
+        return;
+    Event* const newest = &events_[capacity_];
+    const uint32_t n = std::min(late_, newestKept);
+    std::rotate(newest, newest + late_ % n, newest + n);
+    late_ = 0;
+    count_ += n;
+    if (listener_)
+        std::for_each_n(newest, n, [this](const Event& event) {
+            listener_(context_, event.category, event.code, event.text.get());
+        });
 }

@@ -11,7 +11,8 @@ class cmnProgress;
 struct ImxLog;
 
 // The one exception of the class layers. Its text is the location, ": " and the message.
-// `location` names the failing method and is a string literal (it is kept, not copied).
+// `location` names the failing method and is a string literal (it is kept, not copied). It knows
+// whether the log has its event, so that whoever ends on it can see to that (attempt.h).
 // Constructing, copying and what() never throw; without memory what() is the bare location.
 class cmnException : public std::exception {
   public:
@@ -31,12 +32,20 @@ class cmnException : public std::exception {
     // The text without the location.
     const char* message() const noexcept;
 
+    bool isRecorded() const noexcept { return recorded_; }
+    // For a throw behind an event that tells the same.
+    cmnException& recorded() noexcept {
+        recorded_ = true;
+        return *this;
+    }
+
   private:
     struct Shared;  // the text, shared by the copies
     void build(std::string_view format, cmnFormatArgs args) noexcept;
 
     const char* location_;
     Shared* shared_ = nullptr;
+    bool recorded_ = false;
 };
 
 // What an event is about. The numbers reach the host.
@@ -77,9 +86,9 @@ enum cmnErrorAction : uint32_t {
     cmnRecordAndThrow = 2,
 };
 
-// What a job reports: the first events, up to the capacity. One log at a time is active on a
-// thread and only that thread uses it. Storing events never throws: without memory the listener
-// alone hears of an event.
+// What a job reports: the first events, up to the capacity, and when it fails the newest ones, too,
+// since they tell why. One log at a time is active on a thread and only that thread uses it.
+// Storing events never throws: without memory the listener alone hears of an event.
 class cmnErrorLog {
   public:
     struct Event {
@@ -88,13 +97,16 @@ class cmnErrorLog {
         cmnEventCode code;
         cmnBlock<char[]> text;  // UTF-8
     };
-    // Called for each event at the moment it is added, up to the capacity; must not throw.
+    // Called for each event that is kept, at the moment when that is clear; must not throw.
     using Listener = void (*)(void* context, uint32_t category, uint32_t code, const char* text);
 
     explicit cmnErrorLog(uint32_t capacity = 16, ImxLog* trace = nullptr) noexcept;
     ~cmnErrorLog();  // the thread's active log is none afterwards, when it was this one
     cmnErrorLog(const cmnErrorLog&) = delete;
     cmnErrorLog& operator=(const cmnErrorLog&) = delete;
+
+    // The job has failed: the newest events that found no room are told and kept, after all.
+    void tellNewest() noexcept;
 
     // The calling thread's active log, or null.
     static cmnErrorLog* active() noexcept;
@@ -136,8 +148,14 @@ class cmnErrorLog {
     void keep(cmnEventCategory category, cmnEventCode code, const char* location,
               const char* text) noexcept;
 
-    cmnBlock<Event[]> events_;  // room for capacity_ events, made with the first one
+    static constexpr uint32_t newestKept = 8;
+
+    // Room for capacity_ events, then for the newest of those that came too late, as a ring. Made
+    // with the first event.
+    cmnBlock<Event[]> events_;
     uint32_t count_ = 0;
+    uint32_t late_ = 0;
+    bool failed_ = false;
     uint32_t capacity_;
     ImxLog* trace_;
     Listener listener_ = nullptr;

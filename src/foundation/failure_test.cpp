@@ -52,16 +52,44 @@ TEST_CASE("A log keeps the first events and throws on demand") {
     CHECK(cmnErrorLog::active() == nullptr);
 }
 
-TEST_CASE("an attempt that fails leaves its cause, and leaves it once") {
+TEST_CASE("an attempt that fails leaves its cause once, whatever came before") {
     cmnErrorLog log;
     log.activate();
-    const auto unrecorded = []() -> bool { throw cmnException("inner", "Reason %d", 1); };
-    CHECK(!cmnAttempt("outer", unrecorded));
-    CHECK(!cmnAttempt("outer", unrecorded));
+    cmnErrorLog::Add(cmnAboutImages, cmnInvalid, cmnRecord, "before", "Harmless");
+    CHECK(!cmnAttempt("outer", []() -> bool { throw cmnException("inner", "Reason %d", 1); }));
+    CHECK(!cmnAttempt("outer", []() -> bool {
+        cmnErrorLog::Add(cmnAboutXml, cmnInvalid, cmnRecordAndThrow, "inner", "Reason 2");
+        return true;
+    }));
     CHECK(!cmnAttempt("outer", []() -> bool { throw std::length_error("long"); }));
-    REQUIRE(log.count() == 2);
-    CHECK(std::string_view(log[0].text.get()) == "Reason 1");
-    CHECK(std::string_view(log[1].text.get()).starts_with("Exception - "));
+    REQUIRE(log.count() == 4);
+    CHECK(std::string_view(log[1].text.get()) == "Reason 1");
+    CHECK(std::string_view(log[2].text.get()) == "Reason 2");
+    CHECK(std::string_view(log[3].text.get()).starts_with("Exception - "));
+}
+
+TEST_CASE("the newest events of a job that fails find room in a full log") {
+    for (const uint32_t events : {1, 3, 5, 30}) {
+        CAPTURE(events);
+        cmnErrorLog log(2);
+        log.activate();
+        std::string heard, wanted;
+        log.setListener([](void* heard, uint32_t, uint32_t,
+                           const char* text) { *static_cast<std::string*>(heard) += text; },
+                        &heard);
+        for (uint32_t i = 1; i <= events; ++i) {
+            cmnErrorLog::Add(cmnAboutParts, cmnInvalid, cmnRecord, "here", "%u,", i);
+            if (i <= 2 || i + 8 > events)
+                wanted += std::to_string(i) + ",";
+        }
+        CHECK(log.count() == std::min(events, 2u));
+        log.tellNewest();
+        CHECK(heard == wanted);
+        std::string kept;
+        for (const cmnErrorLog::Event& event : log)
+            kept += event.text.get();
+        CHECK(kept == wanted);
+    }
 }
 
 TEST_CASE("no attempt answers for a lack of memory") {

@@ -152,10 +152,8 @@ bool cmnFileStream::write(const void* buffer, uint32_t n, uint32_t* put) {
 platformError cmnTempFileCreate(char16_t* path, const char16_t* prefix, platformFile& file) {
     // Someone else may take the name between its choice and the creation, though not for long.
     for (int attempt = 0;; ++attempt) {
-        if (const platformError error = cmnTempFileName(path, prefix)) {
-            *path = 0;
+        if (const platformError error = cmnTempFileName(path, prefix))
             return error;
-        }
         const platformError error = ImxFileOpen(path, IMX_FILE_WRITE | IMX_FILE_CREATE_NEW, file);
         if (error != ERROR_FILE_EXISTS || attempt == 100)
             return error;
@@ -163,17 +161,14 @@ platformError cmnTempFileCreate(char16_t* path, const char16_t* prefix, platform
 }
 
 cmnFileTempStream::cmnFileTempStream() {
-    constexpr const char* location = "cmnFileTempStream::cmnFileTempStream";
-    char16_t path[260];
+    char16_t path[260] = {};
     systemError_ = cmnTempFileCreate(path, u"lx", file_);
-    if (!*path)
-        throw cmnException(location, "Failed to retrieve temporary file name");
     if (!systemError_ && !open(path, cmnReadWrite, cmnOpenExisting, 0, nullptr))
         platformFileDelete(path);
-    if (!file_.isOpen()) {
-        throw cmnException(location, "Failed to create temporary file; nm: %ls, err: %d", path,
-                           systemError_);
-    }
+    if (!file_.isOpen())
+        throw cmnException("cmnFileTempStream::cmnFileTempStream",
+                           "Failed to create temporary file; nm: %ls, err: %d, %hs", path,
+                           systemError_, platformReason(systemError_));
 }
 
 cmnFileTempStream::~cmnFileTempStream() {

@@ -56,7 +56,7 @@ class cmnFileStream : public cmnStream {
 };
 
 // Creates an empty temporary file and opens it for writing. `path` has room for 260 units; after a
-// failure it is empty when not even a name could be had.
+// failure it is what could not be made, or the folder that could take no file.
 platformError cmnTempFileCreate(char16_t* path, const char16_t* prefix, platformFile& file);
 
 // A new file of its own, readable and writable, deleted with the stream. Throws when there is none

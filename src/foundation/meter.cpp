@@ -148,5 +148,5 @@ void cmnMeter::refuse(const char* message) {
     left_.work = -1;
     if (!std::exchange(refused_, true))
         cmnErrorLog::Add(cmnAboutContent, cmnInvalid, cmnRecord, location, message);
-    throw cmnException(location, message);
+    throw cmnException(location, message).recorded();
 }

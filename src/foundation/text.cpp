@@ -289,8 +289,10 @@ uint32_t cmnTempFileName(char16_t* buffer, const char16_t* prefix) noexcept try 
     constexpr size_t room = 260;
     constexpr uint32_t insufficientBuffer = 122;
     std::u16string folder;
-    if (const platformError error = platformTemporaryFolder(folder))
+    if (const platformError error = platformTemporaryFolder(folder)) {
+        cmnFormat(buffer, room, "%ls", folder);
         return error;
+    }
     const std::u16string_view name = prefix ? prefix : u"";
     do {
         const GUID id = platformUuidCreate();

@@ -361,6 +361,7 @@ uint32_t xmlReader::text(xmlConsumer& consumer, void* context) {
         char16_t* const hit = xmlFindAny(begin + scanned_, &buffer_[end_], u'<');
         scanned_ = static_cast<uint32_t>(hit - begin);
         if (flags_ & xmlSkipText) {
+            line_ += countLineEnds(begin, hit);
             at_ += scanned_;
             scanned_ = 0;
         }
@@ -373,6 +374,7 @@ uint32_t xmlReader::text(xmlConsumer& consumer, void* context) {
         state_ = State::Between;
         if (flags_ & xmlSkipText)
             return xmlContinue;
+        line_ += countLineEnds(begin, hit);
         at_ += scanned_;
         char16_t* end = hit;
         if (!expandRefs(begin, end))
@@ -426,6 +428,7 @@ uint32_t xmlReader::section(xmlConsumer& consumer, void* context) {
             return fail(cmnInvalid, "xmlReader::parse", "%ls[%u]: Malformed CDATA section");
         unread.remove_prefix(opening.size());
         if (const size_t length = unread.find(closing, scanned_); length != unread.npos) {
+            line_ += countLineEnds(unread.data(), unread.data() + length);
             at_ += static_cast<uint32_t>(opening.size() + length + closing.size());
             state_ = State::Between;
             return consumer.elementData(unread.substr(0, length), context);

@@ -41,27 +41,16 @@ void fillProperties(hostProperties& properties, hostPrinter& printer, hostProgre
     }
 }
 
-// The names of the files of sides: the job's own, and those of its page of errors.
-std::vector<std::u16string> bitmapsIn(const std::u16string& folder) {
-    std::vector<std::u16string> names;
-    platformFolderFiles(folder + u'/', names);
-    std::erase_if(names, [](const std::u16string& name) {
-        return !(name.starts_with(u"job000.sht") || name.starts_with(u"job001.sht")) ||
-               !name.ends_with(u".bmp");
-    });
-    return names;
-}
-
 std::string counted(uint64_t count, const std::string& thing) {
     return std::to_string(count) + " " + thing + (count == 1 ? "" : "s");
 }
 
-std::string summary(uint64_t bytes, const std::string& output, const std::u16string& folder) {
+std::string summary(uint64_t bytes, const std::string& output, hostPrinter& printer) {
     if (bytes > 0)
         return counted(bytes, "byte") + " of printer data written to " + output;
-    const size_t sides = bitmapsIn(folder).size();
-    return sides > 0 ? counted(sides, "side") + " written to " + hostNameOf(folder)
-                     : "nothing written: the job gave no sides and no printer data";
+    if (const uint64_t sides = printer.bitmaps())
+        return counted(sides, "side") + " written to " + hostNameOf(printer.bitmapFolder());
+    return "nothing written: the job gave no sides and no printer data";
 }
 
 std::string hexadecimal(HRESULT result) {
@@ -82,14 +71,15 @@ void shutDown(IPrintPipelineFilter& filter, hostStop& stop) {
 }
 
 // Runs the function on the job's thread, while this one waits for its end or a signal. SIGUSR1 is
-// the end. False when there is no thread to be had.
+// the end. The signals stay blocked: what comes later finds no job to stop, and must not keep the
+// process from removing its files. False when there is no thread to be had.
 template <class Function>
 bool runWatched(IPrintPipelineFilter& filter, hostStop& stop, Function function) {
-    sigset_t awaited, before;
+    sigset_t awaited;
     sigemptyset(&awaited);
     for (const int signal : {SIGINT, SIGTERM, SIGUSR1})
         sigaddset(&awaited, signal);
-    pthread_sigmask(SIG_BLOCK, &awaited, &before);
+    pthread_sigmask(SIG_BLOCK, &awaited, nullptr);
 
     const pthread_t watcher = pthread_self();
     platformThread thread;
@@ -105,7 +95,6 @@ bool runWatched(IPrintPipelineFilter& filter, hostStop& stop, Function function)
             shutDown(filter, stop);
     }
     thread.join();
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return hasRun;
 }
 
@@ -140,7 +129,6 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, const std::s
                 const std::string& output, std::string& outcome) {
     hostStop stop;
     const auto writer = hostMake<hostWriter>(output, stop);
-    const std::u16string folder = printer.bitmapFolder();
     std::string failure;
     const bool hasRun = runWatched(filter, stop, [&] {
         try {
@@ -149,9 +137,6 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, const std::s
                 failure = hostFailure("read", input, error);
                 return;
             }
-            // The pages of an earlier job would pass for pages of this one.
-            for (const std::u16string& name : bitmapsIn(folder))
-                platformFileDelete(folder + u'/' + name);
             failure = process(filter, printer, input, std::move(file), *writer.get(), stop);
         } catch (const std::bad_alloc&) {
             failure = "out of memory";
@@ -166,6 +151,6 @@ bool hostRunJob(IPrintPipelineFilter& filter, hostPrinter& printer, const std::s
     else if (!printer.storedOverlay().empty())
         outcome = "overlay stored as " + hostNameOf(printer.storedOverlay());
     else
-        outcome = summary(writer->written(), output, folder);
+        outcome = summary(writer->written(), output, printer);
     return failure.empty();
 }

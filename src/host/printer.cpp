@@ -11,6 +11,7 @@
 #include <fstream>
 
 #include "host/file.h"
+#include "platform/file.h"
 #include "platform/path.h"
 
 namespace {
@@ -222,6 +223,9 @@ bool hostPrinter::readValues(std::string& error) {
     std::string section;
     int number = 1;
     for (std::string line; std::getline(file, line); ++number) {
+        constexpr std::string_view mark = "\xEF\xBB\xBF";  // some editors begin UTF-8 with it
+        if (number == 1 && line.starts_with(mark))
+            line.erase(0, mark.size());
         if (!readLine(trimmed(line), section)) {
             error = "printer.txt, line " + std::to_string(number) + ": " + line;
             return false;
@@ -280,6 +284,19 @@ bool hostPrinter::userValue(std::u16string_view key, std::u16string_view name,
 bool hostPrinter::driverFiles(platformDriverFiles& files) {
     files = files_;
     return hasDriver_;
+}
+
+void hostPrinter::bitmapBegins() {
+    if (bitmaps_++)
+        return;
+    std::vector<std::u16string> names;
+    platformFolderFiles(bitmapFolder_ + u'/', names);
+    for (const std::u16string& name : names) {
+        // Sides have names of their own in a job's page of errors.
+        const bool isSide = name.starts_with(u"job000.sht") || name.starts_with(u"job001.sht");
+        if (isSide && name.ends_with(u".bmp"))
+            platformFileDelete(bitmapFolder_ + u'/' + name);
+    }
 }
 
 std::u16string hostPrinter::overlayFolder() {

@@ -38,6 +38,8 @@ class hostPrinter : public platformPrinter {
                    std::vector<uint8_t>& value) override;
     bool driverFiles(platformDriverFiles& files) override;
     std::u16string bitmapFolder() override { return bitmapFolder_; }
+    // Removes the bitmaps of earlier jobs before the job's first: they would pass for its own.
+    void bitmapBegins() override;
     std::u16string overlayFolder() override;
     void overlayStored(std::u16string_view path) override { storedOverlay_ = path; }
     // Prints the event as one line on the terminal.
@@ -46,6 +48,7 @@ class hostPrinter : public platformPrinter {
     void jobCancelled() override { wasCancelled_ = true; }
     // Of the first file that could not be written: why not; else empty.
     const std::string& writeFailure() const { return writeFailure_; }
+    uint64_t bitmaps() const { return bitmaps_; }  // written by this job
     bool wasCancelled() const { return wasCancelled_; }
     const std::u16string& storedOverlay() const { return storedOverlay_; }  // empty: none
 
@@ -68,6 +71,7 @@ class hostPrinter : public platformPrinter {
     bool hasDriver_ = false;
     bool isBare_ = false;
     bool wasCancelled_ = false;
+    uint64_t bitmaps_ = 0;
     std::u16string storedOverlay_;
     std::string writeFailure_;
     platformDriverFiles files_;

@@ -137,7 +137,8 @@ bool zipBacking::Sink::write(uint64_t offset, size_t n) {
     if (file_->seek(at, cmnFromBegin) == at && file_->writeAll(block_.get(), n))
         return true;
     return cmnFail(cmnAboutArchive, cmnNotTransferred, "zipBacking::Sink::write",
-                   "Could not write a temporary file; err: %u", file_->error());
+                   "Could not write a temporary file; nm: %ls, %hs", file_->name(),
+                   platformReason(file_->systemError()));
 }
 
 bool zipBacking::Sink::commit(size_t n) {

@@ -5,9 +5,9 @@
 #include <functional>
 #include <memory>
 
+#include "foundation/file_streams.h"
 #include "foundation/memory.h"
 #include "foundation/ref.h"
-#include "foundation/stream.h"
 
 // Bytes that can be read at random: a range of the archive, a block of memory, a range of a
 // temporary file. Shared by the member record and the streams open on it.
@@ -74,7 +74,7 @@ class zipBacking {
         uint64_t size_ = 0;
         cmnBlock<uint8_t[]> block_;  // the data; once in a file, the room
         size_t capacity_ = 0;
-        cmnRef<cmnStream> file_;
+        cmnRef<cmnFileTempStream> file_;
         uint64_t fileStart_ = 0;
     };
 
@@ -82,6 +82,6 @@ class zipBacking {
     std::shared_ptr<size_t> used_;  // by blocks that live, which may outlive the store
     size_t budget_;
     bool distribute_;
-    cmnRef<cmnStream> file_;
+    cmnRef<cmnFileTempStream> file_;
     uint64_t fileEnd_ = 0;
 };

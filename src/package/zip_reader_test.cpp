@@ -310,7 +310,8 @@ TEST_CASE("no room for temporary files is not a fault of the archive") {
     CHECK_THROWS_AS(
         readMember(*openZip(makeArchive({{"a", noise(300000)}, {"b", "b"}}), true, options), "b"),
         cmnException);
-    CHECK(log.text().starts_with("Could not write a temporary file; err: "));
+    CHECK(log.text().starts_with("Could not write a temporary file; nm: /"));
+    CHECK(log.text().find("File too large") != std::string::npos);
     setrlimit(RLIMIT_FSIZE, &before);
     signal(SIGXFSZ, ignored);
 }

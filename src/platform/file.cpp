@@ -283,33 +283,40 @@ class TemporaryFolder {
             clearFolder(folder_.get(), path_, [](const char*) { return true; });
     }
 
-    // Empty when there is none to be had. A cleaner of temporary files may have taken the last one.
-    std::string path() {
+    // The path, or the folder in which there is none to be had. A cleaner of temporary files may
+    // have taken the last one.
+    platformError get(std::string& path) {
         const std::lock_guard guard(mutex_);
+        platformError error = ERROR_SUCCESS;
         if (!folder_ || owner_ != getpid() || !isAt(folder_.get(), path_))
-            make();
-        return folder_ ? path_ : std::string();
+            error = make();
+        path = error ? parent() : path_;
+        return error;
     }
 
   private:
-    void make() {
-        folder_.reset();  // a parent process keeps its lock
+    static std::string parent() {
         const char* variable = getenv("TMPDIR");
-        const std::string parent = variable && *variable ? variable : "/tmp";
-        removeAbandonedFolders(parent);
-        path_ = parent + "/" + kFolderName;
+        return variable && *variable ? variable : "/tmp";
+    }
+    platformError make() {
+        folder_.reset();  // a parent process keeps its lock
+        removeAbandonedFolders(parent());
+        path_ = parent() + "/" + kFolderName;
         if (!mkdtemp(path_.data()))
-            return;
+            return platformErrorOf(errno);
         owner_ = getpid();
         // The mark comes after the lock: until then no other process looks at the folder.
         folder_ = lockFolder(path_);
         if (!folder_) {
+            const platformError error = platformErrorOf(errno);
             rmdir(path_.c_str());
-            return;
+            return error;
         }
         const int mark = openat(dirfd(folder_.get()), kMark, O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
         if (mark >= 0)
             ::close(mark);
+        return ERROR_SUCCESS;
     }
 
     std::mutex mutex_;
@@ -338,9 +345,8 @@ platformError platformFolderFiles(std::u16string_view path, std::vector<std::u16
 }
 
 platformError platformTemporaryFolder(std::u16string& folder) {
-    const std::string path = temporaryFolder.path();
-    if (path.empty())
-        return ERROR_PATH_NOT_FOUND;
+    std::string path;
+    const platformError error = temporaryFolder.get(path);
     folder = platformWide(path) + u'/';
-    return ERROR_SUCCESS;
+    return error;
 }

@@ -91,5 +91,5 @@ platformError platformFolderFiles(std::u16string_view folder, std::vector<std::u
 // The folder for temporary files, ending in a separator. It belongs to this process and user alone
 // and vanishes with its files when the process ends; of what a crashed process left, the next one
 // removes the files with names of cmnTempFileName's form. It is another one after someone has
-// removed it. Fails with ERROR_PATH_NOT_FOUND when none can be made.
+// removed it. Where none can be made, it is the one that should have held it.
 platformError platformTemporaryFolder(std::u16string& folder);

@@ -37,6 +37,9 @@ class platformPrinter {
     // The job has stored one there instead of printing.
     virtual void overlayStored(std::u16string_view /*path*/) {}
 
+    // The job begins to write a side as a bitmap there.
+    virtual void bitmapBegins() {}
+
     // A file of the job's could not be written; the reason in the system's words.
     virtual void notWritten(std::u16string_view /*path*/, const char* /*reason*/) {}
 

@@ -172,7 +172,8 @@ cmnRef<xamlFixedPage> xpsPage::parse(std::u16string_view part, bool headerOnly) 
         throw cmnException("xpsPage::xamlLoad",
                            has(xpsPageDeferred) ? "Parse of page markup failed; uri: %ls"
                                                 : "Factory failed to parse page markup; uri: %ls",
-                           name());
+                           name())
+            .recorded();  // the parser's event says what is wrong
     return page;
 }
 

@@ -1,4 +1,5 @@
 """The command itself: names, files that can't be read or written, waits, printers' folders."""
+import io
 import os
 import pathlib
 import resource
@@ -31,8 +32,8 @@ class Command(unittest.TestCase):
     def start(self, *arguments, printer=ROOT / "samples/printer", **options):
         environment = {**os.environ, "LUMIDRAX_RECORDER": "data=pixels;files=none"}
         return subprocess.Popen(
-            [PROGRAM, "--printer", printer, *arguments], cwd=self.folder, env=environment,
-            **{"stdout": subprocess.PIPE, "stderr": subprocess.PIPE, **options},
+            [PROGRAM, "--printer", printer, *arguments], cwd=self.folder,
+            **{"stdout": subprocess.PIPE, "stderr": subprocess.PIPE, "env": environment, **options},
         )
 
     def run_command(self, *arguments, **options):
@@ -66,6 +67,36 @@ class Output(Command):
         status, _, _ = self.run_command("--output", "kept", "job.xps")
         self.assertEqual((status, (self.folder / "kept").read_text()), (0, "older"))
 
+    def test_bitmaps_give_way_to_those_of_the_next_job_that_writes_some(self):
+        self.run_command("job.xps")
+        older = self.folder / "out/job000.sht07.0.07.bmp"
+        older.write_bytes(b"")
+        (self.folder / "none.xps").write_text("no document")
+        self.run_command("job.xps", printer=self.recording)
+        self.run_command("none.xps")
+        self.assertEqual(len(os.listdir(older.parent)), 3, "with the printer's data")
+        _, line, _ = self.run_command("job.xps")
+        self.assertEqual((line[:7], older.exists()), (b"1 side ", False))
+
+    def test_the_reason_is_told_behind_any_number_of_harmless_events(self):
+        data = io.BytesIO()
+        Image.new("RGB", (1, 1)).save(data, "PNG", icc_profile=b"none")
+        for pictures in 1, 40:
+            document = Document()
+            page = document.page(INCH, INCH)
+            for i in range(pictures):
+                picture = page.resource(f"/{i}.png", data.getvalue())
+                brush = (f'<ImageBrush ImageSource="{picture}" Viewbox="0,0,1,1" '
+                         'Viewport="0,0,9,9" ViewboxUnits="Absolute" ViewportUnits="Absolute"/>')
+                page.add(f'<Path Data="M 0,0 H 9 V 9 Z"><Path.Fill>{brush}</Path.Fill></Path>')
+            document.page(INCH, INCH).add(rectangle(0, 0, 9, 9, "#zz"))
+            document.save(self.folder / "events.xps")
+            process = self.start("events.xps")
+            errors = process.communicate(timeout=60)[1].decode()
+            self.assertEqual(process.returncode, 1)
+            self.assertIn("ICC profile", errors.splitlines()[0])
+            self.assertIn("#zz", errors)
+
     def test_failures_name_the_file_and_the_reason(self):
         def limit():
             resource.setrlimit(resource.RLIMIT_FSIZE, (9999, 9999))
@@ -82,7 +113,7 @@ class Output(Command):
             (["--out", "job.xps/x", "job.xps"], {},
              "cannot make the folder job.xps/x: Not a directory"),
             (["job.xps"], {"preexec_fn": limit},
-             f"cannot write {self.folder}/out/job000.sht00.0.00.bmp: No space left on device"),
+             f"cannot write {self.folder}/out/job000.sht00.0.00.bmp: File too large"),
         ]:
             with self.subTest(arguments):
                 status, out, line = self.run_command(*arguments, **options)
@@ -184,6 +215,16 @@ class Printers(Command):
         for name in "User.xml", ticket:
             printer = self.printer(files, f'[job]\nPerUserPrintTicket = "{name}"')
             self.assertEqual(self.run_command("job.xps", printer=printer)[0], 1, name)
+
+    def test_values_may_begin_with_a_byte_order_mark(self):
+        printer = self.printer({}, '\ufeffOcm = "/no/o.dll"')
+        self.assertIn("Ocm names no file", self.run_command("job.xps", printer=printer)[2])
+
+    def test_a_missing_folder_for_temporary_files_is_named(self):
+        process = self.start("job.xps", printer=ROOT / "samples/ppd_printer",
+                             env={**os.environ, "TMPDIR": "/none/such"})
+        errors = process.communicate(timeout=60)[1]
+        self.assertIn(b"/none/such/; No such file or directory", errors)
 
     def test_a_folder_without_a_driver_prints_with_defaults(self):
         for files in {}, {"office.ppd.gz": "/dev/null"}:
