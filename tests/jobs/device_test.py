@@ -139,6 +139,18 @@ class Formats(unittest.TestCase):
         self.assertEqual([band.mode for band in job.planes], ["RGB", "1", "RGB"])
 
 
+    def test_a_side_is_coloured_by_tiles_below_a_pixel(self):
+        for blue in b"P6 1 1 255 \0\0\xff", b"P6 1 1 65535 \0\0\0\0\xff\xff":
+            png = subprocess.run(["pnmtopng", "-force"], input=blue, capture_output=True, check=True)
+            document = Document()
+            page = document.page(INCH, INCH)
+            page.add('<Path Data="M 0,0 h 96 v 96 h -96 z"><Path.Fill><ImageBrush ImageSource="'
+                     f'{page.resource("/a.png", png.stdout)}" Viewport="0,0,0.1,0.1" '
+                     'ViewportUnits="Absolute" ViewboxUnits="Absolute" Viewbox="0,0,1,1" '
+                     'TileMode="Tile"/></Path.Fill></Path>')
+            job = record(document, "format=rgb24+gray1;answer.CAPS=0x40")
+            self.assertEqual([side.getpixel((48, 48)) for side in job.planes], [(0, 0, 255)], blue)
+
     def test_what_cannot_be_seen_beside_black_text_changes_nothing(self):
         red = rectangle(0, 0, INCH, INCH)
         clear = rectangle(0, 0, INCH, INCH, "#00FFFFFF", 'FixedPage.NavigateUri="http://a/"')

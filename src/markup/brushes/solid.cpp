@@ -8,6 +8,7 @@
 #include "markup/brushes/handlers.h"
 #include "markup/brushes/profile_use.h"
 #include "markup/draw_walker.h"
+#include "raster/color_encode.h"
 #include "tree/attributes.h"
 
 namespace {
@@ -73,7 +74,11 @@ void xamlSolidColorBrush::ParseRscRefColor(xamlStParse& walker, std::u16string_v
 uint32_t xamlSolidColorBrush::featureBits(bool) {
     const uint32_t transparency =
         std::fabs(color_.value.alpha - 1.0f) >= FLT_EPSILON ? uint32_t{xamlFeatureTransparency} : 0;
-    const uint8_t* samples = color_.value.samples;
+    pntColor_t rgb;
+    rgb.channels = 3;
+    rgb.flags = pntColor8Bit;
+    rovColorEncode(color_.value, rgb);
+    const uint8_t* samples = rgb.samples;
     if (color_.colorSpace() != pntSpaceSrgb || samples[0] != samples[1] || samples[1] != samples[2])
         return transparency | xamlFeatureColor;
     return transparency | (samples[0] == 0 || samples[0] == 255 ? xamlFeatureBw : xamlFeatureGray);
