@@ -45,10 +45,15 @@ void pntPlane_t::convert(const pntPlaneFormat_t& format, pntPlane_t& destination
     }
     if (!data)
         return;
+    const pntPlanePair pair{*this, format, destination, destinationFormat};
+    if (pair.channels() < pntColourChannels(destinationFormat)) {
+        // The channels that don't come are 0, as in solid colours.
+        destination.eraseColour(destinationFormat);
+        destination.settle(destinationFormat);
+    }
     destination.prepare(destinationFormat, {0, 0, destination.width, destination.height});
     ++destination.writes;
 
-    const pntPlanePair pair{*this, format, destination, destinationFormat};
     if (format.flags & pntPlanePalette && !(destinationFormat.flags & pntPlanePalette)) {
         if (destinationFormat.isPacked()) {  // by way of bytes
             pntPlaneFormat_t byteFormat = destinationFormat;

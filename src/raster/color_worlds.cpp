@@ -70,6 +70,8 @@ int32_t convertPlane(ImxCmmWorld* world, const pntPlaneFormat_t& sourceFormat,
             plane.setSolid(pixel, sizeof pixel);
         return result;
     }
+    if (format.channels > world->destChannels)
+        plane.eraseColour(format);  // the channels that don't come are 0, as in solid colours
     plane.settle(format);
     const int32_t width = std::min(source.width, plane.width);
     const int32_t height = std::min(source.height, plane.height);

@@ -188,6 +188,26 @@ class Formats(unittest.TestCase):
             self.assertEqual(found, [announced[0], sides[0]], markup)
         self.assertNotIn("imageTexture", job.calls)
 
+    def test_the_spare_byte_of_32_bit_pixels_is_0_wherever_something_is_drawn(self):
+        shade = Image.linear_gradient("L").resize((INCH, INCH))
+        pictures = [
+            encoded(Image.merge(mode, [shade, shade.rotate(90), shade, shade][:len(mode)]), kind)
+            for mode, kind in (("L", "PNG"), ("RGB", "PNG"), ("RGBA", "PNG"), ("CMYK", "TIFF"))
+        ]
+        document = Document()
+        page = document.page(INCH, (len(pictures) + 2) * INCH)
+        page.add(rectangle(0, 0, INCH, INCH) + rectangle(0, INCH, INCH, 2 * INCH, "#80FF0000"))
+        for i, picture in enumerate(pictures):
+            name = page.resource(f"/{i}.{'tif' if picture[:2] == b'II' else 'png'}", picture)
+            page.add(f'<Path Data="M 0,{(i + 2) * INCH} h 96 v 96 h -96 z"><Path.Fill><ImageBrush '
+                     f'ImageSource="{name}" Viewport="0,{(i + 2) * INCH},96,96" Viewbox="0,0,96,96" '
+                     'ViewportUnits="Absolute" ViewboxUnits="Absolute"/></Path.Fill></Path>')
+        pixels = record(document, "format=rgb32").planes[0].tobytes()
+        self.assertEqual(pixels[:4], bytes([0, 0, 0, 255]))
+        spare = pixels[::4]
+        rows = [max(spare[at:at + INCH * INCH]) for at in range(0, len(spare), INCH * INCH)]
+        self.assertEqual(rows, [0] * (len(pictures) + 2))
+
 
 class Outcome(unittest.TestCase):
     def test_a_good_job_says_what_it_wrote(self):

@@ -10,10 +10,10 @@
  *                     without it nothing is written
  *   files=sides       one bitmap a side and plane (default); files=bands: one a band; files=none
  *   data=events       what goes to the printer (default); data=pixels: the bands' rows; data=none
- *   format=rgb24      the device's pixels: rgb24 (default), rgb48 (needs with=colors), gray8,
- *                     gray1, cmyk32 (four 8-bit planes), cmyk4 (four 1-bit planes), cmyk12
- *                     (four 3-bit planes), cmyk32half (C, M and Y at half the resolution); a
- *                     colour and a gray one: cmyk32+gray8
+ *   format=rgb24      the device's pixels: rgb24 (default), rgb32 (X, B, G, R; not with=colors),
+ *                     rgb48 (needs with=colors), gray8, gray1, cmyk32 (four 8-bit planes), cmyk4
+ *                     (four 1-bit planes), cmyk12 (four 3-bit planes), cmyk32half (C, M and Y at
+ *                     half the resolution); a colour and a gray one: cmyk32+gray8
  *   resolution=600    of all sheets; without it, the one asked for
  *   answer.NAME=1,2   the words that a question is answered with (answer.CAPS=0x20)
  *   unanswered=A,B    questions answered with IMO_ERR_BADQUERY; unanswered=all
@@ -65,6 +65,7 @@ static const Format formats[] = {
     {"rgb24", 1, IMO_FORMAT_SBGR | IMO_FORMAT_WHITE_HI, 3, 8, 1, 24, IMO_FORMAT_PLANE_WHITE_HI, 0},
     {"rgb48", 2, IMO_FORMAT_SBGR | IMO_FORMAT_WHITE_HI | IMO_FORMAT_16BIT, 3, 16, 1, 48,
      IMO_FORMAT_PLANE_WHITE_HI | IMO_FORMAT_PLANE_16BIT, 0},
+    {"rgb32", 9, IMO_FORMAT_SBGR | IMO_FORMAT_WHITE_HI, 4, 8, 1, 32, IMO_FORMAT_PLANE_WHITE_HI, 0},
     {"gray8", 3, IMO_FORMAT_SGRAY | IMO_FORMAT_WHITE_HI, 1, 8, 1, 8, IMO_FORMAT_PLANE_WHITE_HI, 0},
     {"gray1", 4, IMO_FORMAT_SGRAY | IMO_FORMAT_WHITE_HI, 1, 8, 1, 1, IMO_FORMAT_PLANE_WHITE_HI, 0},
     {"cmyk32", 5, 0, 4, 8, 4, 8, IMO_FORMAT_PLANE_BLACK_HI, 0},
