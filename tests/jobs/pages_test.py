@@ -150,6 +150,7 @@ class DeviceModule(unittest.TestCase):
         ends = "StartPoint='0,0' EndPoint='0,9'"
         for markup, kinds in [
             (letter(20), TEXT),
+            (letter(20, f"><Glyphs.Fill>{gradient(ends)}</Glyphs.Fill></Glyphs>"), TEXT),
             (rectangle(0, 0, 9, 9), GRAPHICS),
             (filled(gradient(ends)), GRAPHICS),
             (filled(gradient(ends, ("#FF0000", "#FF0000"))), GRAPHICS),

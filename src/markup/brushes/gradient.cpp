@@ -82,7 +82,7 @@ void xamlGradientBrush::_allocStops(xamlGradientStops stops) {
 
 uint32_t xamlGradientBrush::gradientFeatureBits(uint32_t own) const {
     if (isInStrips()) {
-        uint32_t bits = xamlFeatureSolidFill;
+        uint32_t bits = 0;
         for (const cmnRef<xamlSolidColorBrush>& color : strips_.colors)
             bits |= color->featureBits();
         return bits;

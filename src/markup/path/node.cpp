@@ -81,7 +81,8 @@ void xamlPath::trackResources(xamlTrackSet& used) {
 
 uint32_t xamlPath::computeFeatureBits() {
     uint32_t bits = visualFeatureBits() | (data ? data->featureBits() : 0);
-    if (fill() && fill()->kind() == xamlKindSolidColorBrush)
+    // A gradient's own bit goes when it becomes strips.
+    if (fill() && (fill()->kind() == xamlKindSolidColorBrush || xamlIsGradient(fill()->kind())))
         bits |= xamlFeatureSolidFill;
     if (stroke())
         bits |= xamlFeatureStroke;
