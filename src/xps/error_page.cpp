@@ -1,6 +1,6 @@
 // Each event is a paragraph, of which all lines but the first are indented. Lines end at white
 // space, and inside a word only when it is longer than a line. When the page has no room for all,
-// its last line says how many events are missing.
+// it has the newest, which tell why a job has failed, and its first line says how many are missing.
 #include "xps/error_page.h"
 
 #include <algorithm>
@@ -26,7 +26,6 @@ constexpr float lineStep = 1.5f, eventGap = 0.5f, indent = 1.5f, descent = 0.25f
 struct Line {
     cmnString text;
     cmnVec2 origin;
-    size_t event;
 };
 
 // How much of the text goes into a line of that width; at least one character.
@@ -47,11 +46,11 @@ std::vector<Line> breakLines(const std::vector<std::u16string>& events, const xa
     const cmnOtf font(style.font->name(), style.font->openStream(opcOpenRead).get(), style.face);
     std::vector<Line> lines;
     float y = style.origin.y;
-    for (size_t event = 0; event < events.size(); ++event) {
+    for (const std::u16string& event : events) {
         float x = style.origin.x;
-        for (std::u16string_view text = cmnTrim(events[event]); !text.empty();) {
+        for (std::u16string_view text = cmnTrim(event); !text.empty();) {
             const size_t length = lineLength(font, text, width - x, style.emSize);
-            lines.push_back({text.substr(0, length), {x, y}, event});
+            lines.push_back({text.substr(0, length), {x, y}});
             text = cmnTrim(text.substr(length));
             x = style.origin.x + indent * style.emSize;
             y += lineStep * style.emSize;
@@ -101,16 +100,18 @@ void xpsErrorLog::eventsLayout(xamlGlyphs& sentinel, cmnRect box) const {
     xamlGlyphsRun run = sentinel.run();
     run.indices.clear();
     // The right margin is as wide as the left one.
-    std::vector<Line> lines =
-        breakLines(events_, run, static_cast<float>(cmnRectPixelWidth(box)) - run.origin.x);
-    const size_t lost = std::erase_if(
-        lines, [&](const Line& line) { return line.origin.y + descent * run.emSize > box.y1; });
-    if (lost && !lines.empty()) {
-        Line& last = lines.back();
-        last.origin.x = run.origin.x;
-        last.text.clear();
-        last.text.appendFormat("... and %u more", events_.size() - last.event);
+    const float width = static_cast<float>(cmnRectPixelWidth(box)) - run.origin.x;
+    const auto isBelow = [&](const Line& line) {
+        return line.origin.y + descent * run.emSize > box.y1;
+    };
+    std::vector<Line> lines = breakLines(events_, run, width);
+    for (size_t missing = 1; missing < events_.size() && std::ranges::any_of(lines, isBelow);
+         ++missing) {
+        std::vector<std::u16string> newest(events_.begin() + missing - 1, events_.end());
+        newest[0] = platformWide(std::to_string(missing) + " more before these:");
+        lines = breakLines(newest, run, width);
     }
+    std::erase_if(lines, isBelow);
 
     const cmnRef<xamlCanvas> canvas = xamlFactory::makeCanvas();
     for (const Line& line : lines) {

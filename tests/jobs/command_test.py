@@ -79,12 +79,12 @@ class Output(Command):
         self.assertEqual((line[:7], older.exists()), (b"1 side ", False))
 
     def test_the_reason_is_told_behind_any_number_of_harmless_events(self):
-        data = io.BytesIO()
-        Image.new("RGB", (1, 1)).save(data, "PNG", icc_profile=b"none")
         for pictures in 1, 40:
             document = Document()
             page = document.page(INCH, INCH)
             for i in range(pictures):
+                data = io.BytesIO()
+                Image.new("RGB", (1, 1)).save(data, "PNG", icc_profile=b"none %d" % i)
                 picture = page.resource(f"/{i}.png", data.getvalue())
                 brush = (f'<ImageBrush ImageSource="{picture}" Viewbox="0,0,1,1" '
                          'Viewport="0,0,9,9" ViewboxUnits="Absolute" ViewportUnits="Absolute"/>')
@@ -94,7 +94,7 @@ class Output(Command):
             process = self.start("events.xps")
             errors = process.communicate(timeout=60)[1].decode()
             self.assertEqual(process.returncode, 1)
-            self.assertIn("ICC profile", errors.splitlines()[0])
+            self.assertEqual(errors.count("ICC profile"), min(pictures, 16 + 8 - 3))
             self.assertIn("#zz", errors)
 
     def test_failures_name_the_file_and_the_reason(self):

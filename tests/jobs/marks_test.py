@@ -338,13 +338,19 @@ class ErrorPages(SheetsTest):
         job = Job(numbered(1, image_watermark("i", b"no image")), self.printer("ErrorPages"))
         self.assertEqual((job.status, len(job.sides)), (0, 2))
 
-    def test_what_has_no_room_is_counted(self):
-        document = numbered(16)
-        for page in document.pages:
-            page.ticket = ticket(image_watermark("word " * 80, b"no image" * 9))
-        lines = text_lines(Job(document, self.printer("ErrorPages")).sides[-1])
-        self.assertTrue(950 < lines[-1][3] <= 984, lines[-1])
-        self.assertNear(lines[-1][::2], (96, 205), 12)  # "... and 9 more"
+    def test_the_newest_events_have_room(self):
+        def lines(others):
+            document = numbered(40)
+            for page in document.pages[:others]:
+                page.ticket = ticket(image_watermark("word " * 80, b"no image" * 9))
+            document.pages[-1].add(rectangle(0, 0, 9, 9, "#zz"))
+            return text_lines(Job(document, self.printer("ErrorPages")).sides[-1])
+
+        reason, crowded = lines(0)[2:], lines(39)
+        self.assertTrue(900 < crowded[-1][3] <= 984, crowded[-1])
+        self.assertNear(crowded[2][::2], (96, 260), 8)  # "… more before these:"
+        for found, wanted in zip(crowded[-len(reason):], reason):
+            self.assertNear(found[::2], wanted[::2])
 
     def test_the_users_default_ticket_does_not_keep_it_away(self):
         def last_sides(default):
