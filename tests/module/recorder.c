@@ -458,6 +458,7 @@ static bool takeBlock(Recorder* r, const void* memory) {
 
 static int32_t band(void* module, const IMO_BITMAP* band) {
     Recorder* r = module;
+    const bool isRead = r->calls || r->sendsEvents; /* the sums take long */
     char planes[512];
     int length = 0;
     for (uint32_t i = 0; i < band->planeCount && i < IMO_PLANES_MAX; ++i) {
@@ -465,7 +466,7 @@ static int32_t band(void* module, const IMO_BITMAP* band) {
         length +=
             snprintf(planes + length, sizeof planes - (size_t)length,
                      " [%ux%u bits=%u flags=0x%x writes=%u sum=%08x]", plane->width, plane->height,
-                     plane->bitsPerPixel, plane->flags, plane->content, sumOf(plane));
+                     plane->bitsPerPixel, plane->flags, plane->content, isRead ? sumOf(plane) : 0);
     }
     const int32_t code = event(r, "band", " format=%u at=%d,%d size=%ux%u%s", band->format, band->x,
                                band->y, band->width, band->height, planes);
