@@ -69,9 +69,7 @@ void pntPlane_t::getLocalStorage(const pntPlaneFormat_t& format) {
     writes = std::max(writes, 1u);
 }
 
-void pntPlane_t::freeLocalStorage() {
-    if (!(flags & pntPlaneOwn))
-        return;
+void pntPlane_t::freeOwnMemory() {
     ImxMemFree(data);
     data = nullptr;
     flags &= ~pntPlaneOwn;

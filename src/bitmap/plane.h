@@ -88,7 +88,10 @@ struct pntPlane_t {
     // Memory for this plane alone, its content undefined; throws without memory.
     void getLocalStorage(const pntPlaneFormat_t& format);
     // Gives back memory from getLocalStorage().
-    void freeLocalStorage();
+    void freeLocalStorage() {
+        if (flags & pntPlaneOwn)
+            freeOwnMemory();
+    }
 
     // White everywhere and not written since.
     void erase(const pntPlaneFormat_t& format);
@@ -140,6 +143,7 @@ struct pntPlane_t {
                uint32_t bitmapHeight) const;
 
   private:
+    void freeOwnMemory();
     void setUniform(uint32_t state) {
         flags = (flags & ~(pntPlaneTile | pntPlaneWhite | pntPlaneBlack | pntPlaneSolid)) | state;
     }

@@ -48,20 +48,47 @@ class BitRow {
         return static_cast<uint32_t>(readEdge(first) >> 32);
     }
 
-  private:
-    uint64_t readEdge(int64_t first) const {
-        uint64_t word = 0;
-        const int64_t from = std::max<int64_t>(first, 0);
-        const int64_t end = std::min(first + 64, bits_);
-        if (from >= end)
-            return 0;
-        for (int64_t byte = from >> 3; byte <= (end - 1) >> 3; ++byte) {
-            const int64_t place = 56 - (byte * 8 - first);  // of the byte's lowest bit, in 64
-            const uint64_t value = data_[byte];
-            word |= place >= 0 ? value << place : value >> -place;
+    // A multiple of 32 bits from `first` on that are clear; most of a thin line's mask is.
+    int64_t clearBits(int64_t first) const {
+        const int64_t step = first & 7 ? 224 : 256;
+        int64_t at = first;
+        for (; at >= 0 && at + 256 <= bits_; at += step) {
+            uint64_t words[4];
+            std::memcpy(words, data_ + (at >> 3), sizeof words);
+            if (words[0] | words[1] | words[2] | words[3])
+                break;
         }
-        const int64_t unused = first + 64 - end;
-        return word & ~uint64_t{0} >> (from - first) & ~uint64_t{0} << unused;
+        return at - first;
+    }
+
+  private:
+    // Near an end of the row.
+    uint64_t readEdge(int64_t first) const {
+        if (first >= bits_ || first <= -64)
+            return 0;
+        if (first < 0)
+            return readEdge(0) >> -first;
+        const int shift = static_cast<int>(first & 7);
+        const uint8_t* at = data_ + (first >> 3);
+        const int64_t bytes = ((bits_ + 7) >> 3) - (first >> 3);
+        uint64_t word = bytes < 8 ? loadFew(at, static_cast<int>(bytes)) : loadBig<uint64_t>(at);
+        word <<= shift;
+        if (bytes > 8 && shift)
+            word |= at[8] >> (8 - shift);
+        const int64_t beyond = first + 64 - bits_;
+        return beyond > 0 ? word & ~uint64_t{0} << beyond : word;
+    }
+
+    // One to seven bytes, the first in the top bits, by loads that overlap.
+    static uint64_t loadFew(const uint8_t* at, int bytes) {
+        const int last = 64 - 8 * bytes;
+        if (bytes >= 4) {
+            return uint64_t{loadBig<uint32_t>(at)} << 32 |
+                   uint64_t{loadBig<uint32_t>(at + bytes - 4)} << last;
+        }
+        const int middle = bytes / 2;
+        return uint64_t{at[0]} << 56 | uint64_t{at[middle]} << (56 - 8 * middle) |
+               uint64_t{at[bytes - 1]} << last;
     }
 
     const uint8_t* data_;
@@ -178,7 +205,11 @@ void forEachRun(const void* mask, int64_t offset, int64_t count, Paint paint) {
     int64_t start = -1;  // of the run that is open
     for (int64_t base = 0; base < count; base += 64) {
         const uint64_t bits = row.read64(offset + base);
-        if (bits == (start < 0 ? 0 : ~uint64_t{0}))
+        if (!bits && start < 0) {
+            base += row.clearBits(offset + base + 64);
+            continue;
+        }
+        if (!~bits && start >= 0)
             continue;
         for (int at = 0; at < 64;) {
             const uint64_t rest = bits << at;

@@ -137,6 +137,8 @@ void paintRow(uint8_t* row, int64_t first, int64_t end, const BitRow* mask, int6
         if (end - x < 32)
             selected &= ~(~uint32_t{0} >> (end - x));
         if (!selected) {
+            if (mask)
+                x += mask->clearBits(x + 32 - maskOrigin);
             lost = true;
             continue;
         }
