@@ -119,7 +119,8 @@ constexpr cmnWork arcPoint{160};
 constexpr cmnWork arc{400};     // measured
 constexpr cmnWork dash{1};      // passed over at a figure's begin
 constexpr cmnWork crossing{9};  // of an edge and a row
-constexpr cmnWork lineRun{6};   // of a thin line's pixels in a row or column
+constexpr cmnWork line{100};    // a thin one that meets the area being drawn
+constexpr cmnWork lineRun{6};   // of its pixels in a row or column
 // Colours and text.
 constexpr cmnWork color{150};     // converted or mixed
 constexpr cmnWork rampColor{75};  // looked up in a gradient

@@ -92,19 +92,15 @@ class xamlGeometry : public xamlNode {
     xamlFillClass classify() const;
     // Of a shape of class Rect: its edges rounded to nearest.
     cmnRectInt rectBounds() const;
-    // Adds the covered pixels inside the rectangle to a mask; with clearFirst the mask is cleared
-    // before. Draws lines instead while the context has a thin pen.
-    void fillMask(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask,
-                  bool clearFirst) const;
-    void fillCoverage(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const {
-        fillMask(rect, context, mask, true);
-    }
+    // Adds the covered pixels inside the rectangle to a mask.
+    void fillMask(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const;
     // Finds the covered runs of a rectangle and leaves them in the context; columns of the
     // rectangle before leftLimit stay uncovered. Returns the number of positions, 0 when nothing
     // can be covered.
     uint32_t scanConvert(const cmnRectInt& rect, ScanContext& context, int32_t leftLimit = 0) const;
     // The same as a mask of runs over the rectangle (include bitmap/band.h); null when nothing can
-    // be covered and while the context has a thin pen.
+    // be covered. While the context has a thin pen, it is a mask of bits that holds the pen's
+    // lines, begins a multiple of 32 pixels from the rectangle and is only as large as they need.
     std::unique_ptr<pntBitmapFeral> coverageMask(const cmnRectInt& rect, ScanContext& context,
                                                  int32_t leftLimit = 0) const;
 
@@ -122,14 +118,10 @@ class xamlGeometry : public xamlNode {
     template <class Visit>
     void eachFigureNear(const cmnRectInt& rect, float reach, Visit&& visit) const;
     bool collectEdges(const cmnRectInt& rect, ScanContext& context) const;
-    template <class Draw>
-    void eachSeenLine(const cmnRectInt& rect, uint32_t width, float reach, Draw&& draw) const;
-
-    // The ways of fillMask, for a rectangle inside the mask: the area; lines of one square pixel;
-    // lines as wide as the context's thin pen.
-    void scanFill(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const;
-    void drawHairlines(const cmnRectInt& rect, pntBitmap& mask) const;
-    void drawThinLines(const cmnRectInt& rect, const ScanContext& context, pntBitmap& mask) const;
+    cmnRectInt collectLines(const cmnRectInt& rect, uint32_t width, float reach,
+                            ScanContext& context) const;
+    std::unique_ptr<pntBitmapFeral> lineMask(const cmnRectInt& rect, ScanContext& context,
+                                             int32_t leftLimit) const;
 
     cmnRect bounds_{0, 0, 0, 0};
     xamlVector<FigureGroup>

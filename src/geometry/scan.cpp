@@ -201,27 +201,21 @@ cmnRectInt xamlGeometry::rectBounds() const {
     return cmnRectRoundNearest(cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y}));
 }
 
-void xamlGeometry::fillMask(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask,
-                            bool clearFirst) const {
+void xamlGeometry::fillMask(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const {
     const cmnRectInt whole = mask.rect(), part = cmnRectIntersectTo(rect, whole);
-    if (!context.thinPen && classify() == xamlFillClass::Rect) {
-        const cmnRectInt own = cmnRectIntersectTo(rectBounds(), rect);
-        if (!cmnRectIsEmpty(whole) && cmnRectIntersectTo(own, whole) == whole) {
-            mask.planes[0].setBlack();
-            return;
-        }
-    }
-    if (clearFirst)
-        mask.clear();
     if (cmnRectIsEmpty(part))
         return;
+    if (classify() == xamlFillClass::Rect && cmnRectHolds(rectBounds(), whole) &&
+        cmnRectHolds(rect, whole)) {
+        mask.planes[0].setBlack();
+        return;
+    }
     xamlWithMemory("xamlGeometry::fillMask", [&] {
-        if (!context.thinPen)
-            scanFill(part, context, mask);
-        else if (context.thinPen->deviceThickness == 1 && context.xRes == context.yRes)
-            drawHairlines(part, mask);
-        else
-            drawThinLines(part, context, mask);
+        if (!collectEdges(part, context))
+            return;
+        mask.beginWrite();
+        BitSink sink(mask, part);
+        scanRows(part, fillRule, context, sink);
     });
 }
 
@@ -254,14 +248,6 @@ bool xamlGeometry::collectEdges(const cmnRectInt& rect, ScanContext& context) co
     return !edges.empty() && finite == 0;
 }
 
-void xamlGeometry::scanFill(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const {
-    if (!collectEdges(rect, context))
-        return;
-    mask.beginWrite();
-    BitSink sink(mask, rect);
-    scanRows(rect, fillRule, context, sink);
-}
-
 uint32_t xamlGeometry::scanConvert(const cmnRectInt& rect, ScanContext& context,
                                    int32_t leftLimit) const {
     constexpr const char* location = "xamlGeometry::scanConvert";
@@ -285,10 +271,12 @@ uint32_t xamlGeometry::scanConvert(const cmnRectInt& rect, ScanContext& context,
 std::unique_ptr<pntBitmapFeral> xamlGeometry::coverageMask(const cmnRectInt& rect,
                                                            ScanContext& context,
                                                            int32_t leftLimit) const {
-    const uint32_t count = context.thinPen ? 0 : scanConvert(rect, context, leftLimit);
-    if (count == 0)
-        return nullptr;
-    return xamlWithMemory("xamlGeometry::coverageMask", [&] {
+    return xamlWithMemory("xamlGeometry::coverageMask", [&]() -> std::unique_ptr<pntBitmapFeral> {
+        if (context.thinPen)
+            return lineMask(rect, context, leftLimit);
+        const uint32_t count = scanConvert(rect, context, leftLimit);
+        if (count == 0)
+            return nullptr;
         return std::make_unique<pntBitmapFeral>(*context.maskFormat, rect, context.rowEnds.data(),
                                                 context.runs.data(), count);
     });

@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "bitmap/format.h"
+#include "foundation/rect.h"
+#include "foundation/vector.h"
 #include "tree/vector.h"
 
 struct xamlPen_t;
@@ -16,6 +18,13 @@ struct ScanEdge {
     int32_t lastRow;  // inclusive
     int32_t winding;  // 1 down, -1 up
     uint32_t next;    // of those that begin in the same row; 0 ends the list, i is edge i - 1
+};
+
+// A line of a thin pen, and where it may mark pixels.
+struct ThinLine {
+    cmnVec2 from;
+    cmnVec2 to;
+    cmnRectInt marked;
 };
 
 // What scan conversion needs besides the shape. The buffers are kept from shape to shape, so that
@@ -44,4 +53,5 @@ struct ScanContext {
     Vector<uint32_t> firstOfRow;  // edges that begin in each row, see ScanEdge::next
     Vector<ScanEdge> active;
     Vector<ScanEdge> starting;
+    Vector<ThinLine> lines;
 };

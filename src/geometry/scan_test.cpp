@@ -88,13 +88,11 @@ TEST_CASE("rectangles along the axes fill a mask without pixels") {
 
     TestScan context;
     pntBitmapFeral mask(maskFormat(), {4, 4, 12, 12});
-    rect.fillMask(mask.rect(), context, mask, true);
+    rect.fillMask(mask.rect(), context, mask);
     CHECK(mask.planes[0].isBlack());
     // What was there before stays when a shape misses the mask.
-    xamlGeometry(cmnRect{50, 50, 60, 60}).fillMask(mask.rect(), context, mask, false);
+    xamlGeometry(cmnRect{50, 50, 60, 60}).fillMask(mask.rect(), context, mask);
     CHECK(mask.planes[0].isBlack());
-    xamlGeometry(cmnRect{50, 50, 60, 60}).fillMask(mask.rect(), context, mask, true);
-    CHECK(mask.planes[0].isWhite());
 }
 
 TEST_CASE("masks from run lists, and none when nothing is covered") {
@@ -146,7 +144,7 @@ TEST_CASE("edges that all cross are sorted in reasonable time") {
 
 TEST_CASE("a band costs what is near it, and shows what the whole shape does") {
     std::u16string data;
-    for (int i = 0; i < 4000; ++i) {
+    for (int i = 0; i < 12000; ++i) {
         const std::string y = std::to_string(i / 2);
         const std::string figure = "M " + std::to_string(i * 37 % 190) + "," + y + " l 9,4 -3,3 Z ";
         data.append(figure.begin(), figure.end());
@@ -156,7 +154,7 @@ TEST_CASE("a band costs what is near it, and shows what the whole shape does") {
     hairline.deviceThickness = 1;
     thin.deviceThickness = 5;
     for (const xamlPen_t* pen : std::initializer_list<const xamlPen_t*>{nullptr, &hairline, &thin})
-        for (const float top : {0.0f, 31.0f, 33.0f, 1000.0f, 1990.0f}) {
+        for (const float top : {0.0f, 31.0f, 33.0f, 1000.0f, 5990.0f}) {
             cmnMatrix up;
             up.translate(0, -top);
             xamlGeometry bounded(*shape);
@@ -168,7 +166,7 @@ TEST_CASE("a band costs what is near it, and shows what the whole shape does") {
                 const int64_t before = given.work;
                 {
                     const cmnMeter meter(given);
-                    pixels = filled(geometry, 200, 10, pen);
+                    pixels = pen ? drawnThin(geometry, 200, 10, *pen) : filled(geometry, 200, 10);
                 }
                 return before - given.work;
             };

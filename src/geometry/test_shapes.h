@@ -93,20 +93,38 @@ inline Pixels scanned(const xamlGeometry& geometry, int width, int height, int x
     return out;
 }
 
+// Adds the bits of a mask to the picture, which begins at (0, 0).
+inline void addBits(pntBitmap& mask, Pixels& out) {
+    mask.settle();
+    const pntPlane_t& plane = mask.planes[0];
+    for (int y = 0; y < plane.height; ++y)
+        for (int x = 0; x < plane.width && mask.x + x < out.width; ++x)
+            out.at(mask.x + x, mask.y + y) |=
+                plane.data[plane.stride * y + x / 8] >> (7 - x % 8) & 1;
+}
+
 // Into the bits of a mask.
-inline Pixels filled(const xamlGeometry& geometry, int width, int height,
-                     const xamlPen_t* thinPen = nullptr, uint32_t xRes = 96) {
-    TestScan context(xRes);
-    context.thinPen = thinPen;
+inline Pixels filled(const xamlGeometry& geometry, int width, int height) {
+    TestScan context;
     pntBitmapFeral mask(maskFormat(), {0, 0, width, height});
     mask.alloc();
-    geometry.fillCoverage({0, 0, width, height}, context, mask);
-    mask.settle();
+    geometry.fillMask({0, 0, width, height}, context, mask);
     Pixels out(width, height);
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x)
-            out.at(x, y) =
-                mask.planes[0].data[mask.planes[0].stride * y + x / 8] >> (7 - x % 8) & 1;
+    addBits(mask, out);
+    return out;
+}
+
+// As lines of a thin pen, in bands of so many rows.
+inline Pixels drawnThin(const xamlGeometry& geometry, int width, int height, const xamlPen_t& pen,
+                        uint32_t xRes = 96, int rows = 1 << 20) {
+    TestScan context(xRes);
+    context.thinPen = &pen;
+    Pixels out(width, height);
+    for (int y = 0; y < height; y += rows) {
+        const cmnRectInt band{0, y, width, std::min(y + rows, height)};
+        if (const auto mask = geometry.coverageMask(band, context))
+            addBits(*mask, out);
+    }
     return out;
 }
 

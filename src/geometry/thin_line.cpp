@@ -2,11 +2,12 @@
 //
 // A line is looked at along its longer direction, the major axis, and crossed step by step along
 // the other one: each row of a flat line, each column of a steep one, gets one run of pixels. Where
-// a run lies follows from the step alone, so that only steps inside the rectangle are made.
+// a run lies follows from the step alone, so that only steps are made whose runs may be seen.
 
 #include <algorithm>
 #include <cmath>
 
+#include "bitmap/band.h"
 #include "geometry/edges.h"
 #include "geometry/geometry.h"
 #include "geometry/mask_rows.h"
@@ -16,25 +17,45 @@
 
 namespace {
 
+cmnVec2 pointAt(cmnVec2 p, cmnVec2 q, double t) {
+    return {static_cast<float>(p.x + (double{q.x} - p.x) * t),
+            static_cast<float>(p.y + (double{q.y} - p.y) * t)};
+}
+
+cmnRect grown(const cmnRectInt& rect, float by) {
+    return cmnRectInflate({static_cast<float>(rect.x0), static_cast<float>(rect.y0),
+                           static_cast<float>(rect.x1), static_cast<float>(rect.y1)},
+                          by);
+}
+
+cmnRect boxOf(cmnVec2 p, cmnVec2 q) {
+    return cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y});
+}
+
 // Cuts the line to the rectangle grown by 65536 pixels, which keeps all numbers small. False when
 // nothing is left.
 bool cutFar(const cmnRectInt& rect, cmnVec2& p, cmnVec2& q) {
-    constexpr double far = 65536;
-    const cmnRect box{static_cast<float>(rect.x0 - far), static_cast<float>(rect.y0 - far),
-                      static_cast<float>(rect.x1 + far), static_cast<float>(rect.y1 + far)};
-    const xamlLinePart part = xamlLineInside(p, q, box);
+    const cmnRect near = grown(rect, 65536);
+    if (cmnRectHolds(near, boxOf(p, q)))
+        return true;
+    const xamlLinePart part = xamlLineInside(p, q, near);
     if (part.isEmpty())
         return false;
-    const double from[] = {p.x, p.y}, way[] = {double{q.x} - p.x, double{q.y} - p.y};
-    const auto at = [&](double t) {
-        return cmnVec2{static_cast<float>(from[0] + way[0] * t),
-                       static_cast<float>(from[1] + way[1] * t)};
-    };
+    const cmnVec2 from = p, to = q;
     if (part.to < 1)
-        q = at(part.to);
+        q = pointAt(from, to, part.to);
     if (part.from > 0)
-        p = at(part.from);
+        p = pointAt(from, to, part.from);
     return true;
+}
+
+// The part of the rectangle where a line may mark pixels, at most `reach` beside its points.
+cmnRectInt markedBy(cmnVec2 p, cmnVec2 q, const cmnRectInt& rect, float reach) {
+    const xamlLinePart part = xamlLineInside(p, q, grown(rect, reach));
+    if (part.isEmpty())
+        return cmnRectIntEmpty;
+    const cmnRect box = boxOf(pointAt(p, q, part.from), pointAt(p, q, part.to));
+    return cmnRectIntersectTo(cmnRectRoundOut(cmnRectInflate(box, reach)), rect);
 }
 
 struct Range {
@@ -157,40 +178,55 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
 
 }  // namespace
 
-// Calls draw(p, q) for the stroked lines that may mark the rectangle, at most `reach` pixels beside
-// their points.
-template <class Draw>
-void xamlGeometry::eachSeenLine(const cmnRectInt& rect, uint32_t width, float reach,
-                                Draw&& draw) const {
-    const auto visit = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
-        const cmnRect box = cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y});
-        const cmnRectInt seen =
-            cmnRectIntersectTo(cmnRectRoundOut(cmnRectInflate(box, reach)), rect);
-        if (!stroked || cmnRectIsEmpty(seen) || cmnVec2Equal(p, q) ||
-            !std::isfinite(p.x + p.y + q.x + q.y) || !cutFar(rect, p, q))
+// Finds the stroked lines that may mark pixels of the rectangle, at most `reach` beside their
+// points. Answers the part of it where these pixels are.
+cmnRectInt xamlGeometry::collectLines(const cmnRectInt& rect, uint32_t width, float reach,
+                                      ScanContext& context) const {
+    context.lines.clear();
+    cmnRectInt marked = cmnRectIntEmpty;
+    const auto add = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
+        if (!stroked || cmnVec2Equal(p, q) || !std::isfinite(p.x + p.y + q.x + q.y) ||
+            !cutFar(rect, p, q))
+            return;
+        const cmnRectInt own = markedBy(p, q, rect, reach);
+        if (cmnRectIsEmpty(own))
             return;
         const bool steep = std::fabs(q.x - p.x) < std::fabs(q.y - p.y);
-        const int32_t steps = steep ? seen.x1 - seen.x0 : seen.y1 - seen.y0;
-        cmnMeter::charge(cmnCost::lineRun, 1 + static_cast<uint64_t>(steps) * width);
-        draw(p, q);
+        const int32_t steps = steep ? own.x1 - own.x0 : own.y1 - own.y0;
+        cmnMeter::charge(cmnCost::line);
+        cmnMeter::charge(cmnCost::lineRun, static_cast<uint64_t>(steps) * width);
+        context.lines.push_back({p, q, own});
+        marked = cmnRectUnion(marked, own);
     };
     eachFigureNear(rect, reach,
-                   [&](const xamlFigure_t& figure) { xamlVisitEdges(shape, figure, visit); });
+                   [&](const xamlFigure_t& figure) { xamlVisitEdges(shape, figure, add); });
+    return marked;
 }
 
-void xamlGeometry::drawHairlines(const cmnRectInt& rect, pntBitmap& mask) const {
-    mask.beginWrite();
-    eachSeenLine(rect, 1, 2, [&](cmnVec2 p, cmnVec2 q) { drawHairline(mask, rect, p, q); });
-}
-
-void xamlGeometry::drawThinLines(const cmnRectInt& rect, const ScanContext& context,
-                                 pntBitmap& mask) const {
+std::unique_ptr<pntBitmapFeral> xamlGeometry::lineMask(const cmnRectInt& rect, ScanContext& context,
+                                                       int32_t leftLimit) const {
     const uint32_t width = context.thinPen->deviceThickness;
-    if (width == 0)
-        return;
-    mask.beginWrite();
     const PixelFactors factors = pixelFactors(context);
-    const float reach = static_cast<float>(width) * std::max(factors.x, factors.y) + 1;
-    eachSeenLine(rect, width, reach,
-                 [&](cmnVec2 p, cmnVec2 q) { drawWide(mask, rect, p, q, width, factors); });
+    const bool hairlines = width == 1 && context.xRes == context.yRes;
+    const float reach =
+        hairlines ? 2 : static_cast<float>(width) * std::max(factors.x, factors.y) + 1;
+    cmnRectInt marked = cmnRectIntEmpty;
+    if (width > 0)
+        marked =
+            collectLines({rect.x0 + leftLimit, rect.y0, rect.x1, rect.y1}, width, reach, context);
+    if (cmnRectIsEmpty(marked))
+        return nullptr;
+    marked.x0 -= (marked.x0 - rect.x0) % 32;
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(marked));
+    auto mask = std::make_unique<pntBitmapFeral>(*context.maskFormat, marked);
+    mask->alloc();
+    mask->clear();
+    mask->beginWrite();
+    for (const ThinLine& line : context.lines) {
+        if (hairlines)
+            drawHairline(*mask, line.marked, line.from, line.to);
+        else
+            drawWide(*mask, line.marked, line.from, line.to, width, factors);
+    }
+    return mask;
 }

@@ -9,7 +9,7 @@ Pixels thin(std::u16string_view data, uint32_t thickness, int width, int height,
             uint32_t xRes = 96) {
     xamlPen_t pen;
     pen.deviceThickness = thickness;
-    return filled(*parseShape(data), width, height, &pen, xRes);
+    return drawnThin(*parseShape(data), width, height, pen, xRes);
 }
 
 }  // namespace
@@ -54,4 +54,20 @@ TEST_CASE("lines that come from far away cross the mask where they should, soon"
     CHECK(differing(thin(u"M -5e8,-2e8 L 5e8,2e8", 3, 100, 40),
                     thin(u"M -50,-20 L 150,60", 3, 100, 40)) <= 2);
     CHECK(thin(u"M -3e38,-3e38 L 3e38,-3e38 1e38,3e38 Z", 5, 100, 40).count() == 0);
+}
+
+TEST_CASE("a band gets the pixels that a line has in it, in a mask that is no wider") {
+    const auto steep = parseShape(u"M 900,0 L 3,2999.6"), flat = parseShape(u"M 5.5,40 L 890,900");
+    for (const uint32_t thickness : {1u, 4u}) {
+        xamlPen_t pen;
+        pen.deviceThickness = thickness;
+        for (const xamlGeometry* line : {steep.get(), flat.get()})
+            CHECK(drawnThin(*line, 1000, 3000, pen, 96, 9) == drawnThin(*line, 1000, 3000, pen));
+        TestScan context;
+        context.thinPen = &pen;
+        const auto mask = steep->coverageMask({0, 1500, 1000, 1510}, context);
+        REQUIRE(mask);
+        CHECK(mask->width < 64);
+        CHECK(!flat->coverageMask({0, 1500, 1000, 1510}, context));
+    }
 }

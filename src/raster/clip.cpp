@@ -58,7 +58,6 @@ cmnRectInt pntClip::Stack::pushGeometry(const xamlGeometry& geometry, ScanContex
     pntClip entry = inherit(wanted);
     if (!cmnRectIsEmpty(entry.rect)) {
         const cmnRectInt aligned = alignLeft(entry.rect, bandX);
-        context.thinPen = nullptr;
         const auto runs = geometry.coverageMask(aligned, context, entry.rect.x0 - aligned.x0);
         entry.rect = runs ? runs->contentBounds(entry.rect) : cmnRectIntEmpty;
         if (!cmnRectIsEmpty(entry.rect)) {

@@ -7,11 +7,11 @@
 
 namespace {
 
-// While it lives, shapes are drawn as lines of the pen's whole pixels.
+// While it lives, shapes are drawn as lines of the pen's whole pixels; without a pen as areas.
 class ThinPenScope {
   public:
-    ThinPenScope(ScanContext& context, const xamlPen_t& pen) : context_(context) {
-        context.thinPen = &pen;
+    ThinPenScope(ScanContext& context, const xamlPen_t* pen) : context_(context) {
+        context.thinPen = pen;
     }
     ~ThinPenScope() { context_.thinPen = nullptr; }
     ThinPenScope(const ThinPenScope&) = delete;
@@ -27,15 +27,7 @@ class ThinPenScope {
 std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDraw& walker,
                                                      const pntBitmap& target) {
     const pntFormat_t& format = *walker.maskFormat;
-    if (stroke()) {
-        xamlChargePaint(*this, 0, &rect);
-        auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
-        mask->alloc();
-        const ThinPenScope scope(walker, penInForce());
-        data->fillCoverage(rect, walker, *mask);
-        return mask;
-    }
-    if (data->classify() == xamlFillClass::Rect) {
+    if (!stroke() && data->classify() == xamlFillClass::Rect) {
         cmnRectIntersect(&rect, data->rectBounds());
         if (cmnRectIsEmpty(rect))
             return nullptr;
@@ -44,20 +36,25 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
         mask->planes[0].setBlack();
         return mask;
     }
+    const ThinPenScope scope(walker, stroke() ? &penInForce() : nullptr);
     const cmnRectInt aligned = xamlAlignLeft(rect, target);
-    auto runs = data->coverageMask(aligned, walker, rect.x0 - aligned.x0);
-    rect = runs ? runs->contentBounds(rect) : cmnRectIntEmpty;
+    auto covered = data->coverageMask(aligned, walker, rect.x0 - aligned.x0);
+    rect = covered ? covered->contentBounds(rect) : cmnRectIntEmpty;
     if (cmnRectIsEmpty(rect))
         return nullptr;
+    if (stroke()) {
+        xamlChargePaint(*this, 0, &rect);
+        return covered;
+    }
     // One colour is painted run by run. Everything else works on bits.
     const bool byRuns =
         fill()->kind() == xamlKindSolidColorBrush && !opacityMask() && !walker.clips.mask();
     xamlChargePaint(*this, walker.covered, byRuns ? nullptr : &rect);
     if (byRuns)
-        return runs;
+        return covered;
     auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
     mask->alloc();
-    mask->copyRect(*runs, rect, rect, pntRopCopy);
+    mask->copyRect(*covered, rect, rect, pntRopCopy);
     return mask;
 }
 

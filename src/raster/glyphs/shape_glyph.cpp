@@ -31,7 +31,7 @@ bool pntShapeGlyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext&
         flatten.yRes = context.yRes;
         geometry.generatePath(flatten, nullptr, {});
     }
-    geometry.fillMask(rect, context, mask, false);
+    geometry.fillMask(rect, context, mask);
     shape_ = std::move(geometry.shape);
     return true;
 }
