@@ -1,13 +1,25 @@
 #include "fonts/core/cache.h"
 
+#include <utility>
+
 #include "fonts/core/context.h"
 #include "fonts/core/errors.h"
 
 // Characters stand in two orders: in the hash chains of their instance, to be found, and in one
 // list for the whole engine by last use, to be evicted. A hit moves its character to the front of
-// both only once after each selection of a font: selecting marks the characters as stale.
+// both only once after each selection of a font: selecting marks the characters as stale. Instances
+// are found by a hash of their request: a map or a drawing has thousands, each turned its own way.
 
 namespace {
+
+// The head of the chain that a request's instance stands in.
+FzenInstance*& chainOf(FzenContext& context, const FzenFontRequest& request) {
+    std::uint64_t hash = reinterpret_cast<std::uintptr_t>(request.fontData);
+    for (const std::int32_t number : {request.matrix[0], request.matrix[1], request.matrix[2],
+                                      request.matrix[3], request.sizeX, request.sizeY})
+        hash = (hash ^ static_cast<std::uint32_t>(number)) * 0x9E3779B97F4A7C15;
+    return context.memory.instancesByHash[hash >> 54];
+}
 
 void removeFromBucket(FzenInstance& instance, FzenChar& character) {
     if (character.bucketPrev)
@@ -52,6 +64,10 @@ void fzenInstanceFree(FzenContext& context, FzenInstance& instance) {
             dropChar(context, *bucket);
     if (context.instance == &instance)
         context.instance = nullptr;
+    FzenInstance** link = &chainOf(context, instance.request);
+    while (*link != &instance)
+        link = &(*link)->alike;
+    *link = instance.alike;
     context.memory.instances.remove(instance);
     fzenBlockFree(context, &instance);
 }
@@ -66,18 +82,17 @@ std::uint16_t fzenInstanceSelect(FzenContext& context, const FzenFontRequest& re
     // Not current while a new one is allocated: eviction may free it.
     context.instance = nullptr;
 
-    FzenList<FzenInstance>& instances = context.memory.instances;
-    FzenInstance* instance = instances.first;
-    for (; instance && !(instance->request == request); instance = instance->next)
+    FzenInstance*& chain = chainOf(context, request);
+    FzenInstance* instance = chain;
+    for (; instance && !(instance->request == request); instance = instance->alike)
         context.meter.add(fzenCost::instance);
-    if (instance) {
-        instances.moveFirst(*instance);
-    } else {
+    if (!instance) {
         instance = fzenRecords<FzenInstance>(context, 1, FzenBudget::characters);
         if (!instance)
             return fzenErrorNoListMemory;
         instance->request = request;
-        instances.addFirst(*instance);
+        instance->alike = std::exchange(chain, instance);
+        context.memory.instances.addFirst(*instance);
     }
     for (FzenChar* c = context.memory.chars.first; c && !c->stale; c = c->next)
         c->stale = true;

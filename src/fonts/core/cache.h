@@ -12,6 +12,7 @@ struct FzenContext;
 struct FzenInstance {
     FzenInstance* next;
     FzenInstance* prev;
+    FzenInstance* alike;  // the next one whose request has the same hash
     std::uint32_t charCount;
     FzenFontRequest request;
     FzenChar* buckets[256];  // by the low byte of the code

@@ -81,6 +81,23 @@ TEST_CASE("characters are made once for each selection") {
     CHECK(font.opened == 1);
 }
 
+TEST_CASE("a selection among thousands is found at once") {
+    const FakeFont font = boxes(1);
+    FakeEngine engine;
+    engine.context.memory.budgets[0].remaining = 8 << 20;
+    const auto selectAll = [&] {
+        FzenFontRequest request = FakeEngine::request(font, 20);
+        FzenChar* character;
+        for (int i = 0; i < 2000; ++i, ++request.matrix[1])
+            engine.TestEngine::get(request, 0, character);
+    };
+    selectAll();
+    REQUIRE(instanceCount(engine.context) == 2000);
+    engine.context.meter.done = 0;
+    selectAll();
+    CHECK(engine.context.meter.done < 2000 * 10 * fzenCost::instance);
+}
+
 TEST_CASE("a blank has its advance and is made once, too") {
     FakeFont font;
     FakeEngine engine;

@@ -51,6 +51,7 @@ struct FzenMemory {
     FzenBudgetCount budgets[3];
     FzenList<FzenFont> fonts;
     FzenList<FzenInstance> instances;
+    FzenInstance* instancesByHash[1024];
     FzenList<FzenChar> chars;
     FzenChar* largeChar;  // freed before the next character is allocated
     // The process itself refused memory while the last character was made. Without it an error
