@@ -30,6 +30,7 @@ class pntFont : public xpsFont, public pntMemBlk {
     static pntFont& of(xpsFont& part) { return static_cast<pntFont&>(part); }
 
     pntFontRip& rip;
+    bool lacksGlyphs = false;  // an event has told that some can't be made
 
     // Loads the font, if need be, and keeps it in memory while the result lives. Never null:
     // throws, after an event, when there is no such face or it can't be used.

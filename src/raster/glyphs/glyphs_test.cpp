@@ -249,8 +249,10 @@ TEST_CASE("each font whose glyphs can't be made has one event") {
     TestFontTables broken(testFont(testDejaVu));
     const otfTable loca(reinterpret_cast<const uint8_t*>(broken.tables["loca"].data()),
                         broken.tables["loca"].size());
-    for (const uint32_t glyph : {68, 69})                // a and b
-        broken.put16("glyf", loca.u32(glyph * 4), 999);  // contours
+    const uint32_t a = loca.u32(68 * 4), b = loca.u32(69 * 4);
+    broken.put16("glyf", a, 999);  // contours
+    broken.put16("glyf", b, 0xFFFF);
+    broken.put16("glyf", b + 12, 60000);  // a component that the font doesn't have
     const std::string file = broken.file();
     for (const bool system : {false, true}) {
         TestText test(system);

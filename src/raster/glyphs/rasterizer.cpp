@@ -5,9 +5,9 @@
 
 #include "config/config.h"
 #include "foundation/failure.h"
+#include "raster/glyphs/font_memory.h"
 #include "raster/glyphs/fzen_rasterizer.h"
 #include "raster/glyphs/gdi_rasterizer.h"
-#include "raster/glyphs/strike.h"
 
 pntFontRip::pntFontRip(pntMemMgr& manager, const cfgBase& configuration)
     : pntMemUser(manager), simulation_{} {
@@ -36,7 +36,7 @@ pntFontGlyph* pntFontRip::getGlyph(const pntFontStrike& strike, uint16_t glyph) 
 
 pntFontGlyph* pntFontRip::leaveOut(const pntFontStrike& strike, const char* location,
                                    uint32_t error) {
-    if (std::exchange(strike.face.glyphError, error) != error)
+    if (!std::exchange(strike.face.font.lacksGlyphs, true))
         cmnErrorLog::Add(cmnAboutGlyphs, cmnFailed, cmnRecord, location,
                          "returning NULL glyph due to %d", error);
     return nullptr;

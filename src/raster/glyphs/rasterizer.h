@@ -73,8 +73,7 @@ class pntFontRip : public pntMemUser, public cmnHeapObject {
     virtual void activate(const pntFontStrike& strike) = 0;
     // A glyph of that strike.
     virtual pntFontGlyph* makeGlyph(const pntFontStrike& strike, uint16_t glyph) = 0;
-    // What can't be made is left out, and null. One event tells of all glyphs of a face that fail
-    // alike.
+    // What can't be made is left out, and null. One event tells of all such glyphs of a font.
     static pntFontGlyph* leaveOut(const pntFontStrike& strike, const char* location,
                                   uint32_t error);
     // The strike must be activated anew.

@@ -18,8 +18,6 @@ class pntFontFace : public cmnHeapObject {
     pntFont& font;
     const uint32_t index;
     const cmnOtf otf;
-    // Why the last glyph that was left out could not be made.
-    mutable uint32_t glyphError = 0;
 
     uint32_t glyphCount() const { return otf.glyphCount(); }
     bool hasGlyph(uint32_t glyph) const { return otf.hasGlyph(glyph); }
