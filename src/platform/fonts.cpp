@@ -217,7 +217,8 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     target.pitch = int(bitmap.bytesPerRow);
     target.buffer = bitmap.bits.data();
     target.pixel_mode = FT_PIXEL_MODE_MONO;
-    return errorOf(FT_Outline_Get_Bitmap(font.library, outline, &target));
+    const FT_Error error = FT_Outline_Get_Bitmap(font.library, outline, &target);
+    return error == FT_Err_Raster_Overflow ? ERROR_INVALID_PARAMETER : errorOf(error);
 }
 
 platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,

@@ -41,7 +41,8 @@ struct platformGlyphBitmap {
     uint32_t bytesPerRow = 0;
     std::vector<uint8_t> bits;
 };
-// Draws a glyph with its origin at (0, 0). ERROR_INVALID_PARAMETER when it is too large for that.
+// Draws a glyph with its origin at (0, 0). ERROR_INVALID_PARAMETER when it is too large for that,
+// or has too many points.
 platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& transform,
                           platformGlyphBitmap& bitmap);
 

@@ -245,6 +245,37 @@ TEST_CASE("glyphs are not lost to the engine's limits or to broken programs") {
     CHECK(events(test.package.log) == "");
 }
 
+TEST_CASE("a letter of thousands of points is drawn") {
+    TestFontTables font(testFont(testDejaVu));
+    // The "A" is a square, drawn a thousand times over.
+    const int squares = 1000, letter = 36, side = 1040;
+    std::string& glyph = font.tables["glyf"];
+    glyph.assign(10 + squares * 2 + 2 + squares * 4 * 5, '\0');
+    const int flags = 12 + squares * 2, x = flags + squares * 4, y = x + squares * 8;
+    font.put16("maxp", 6, squares * 4);
+    font.put16("maxp", 8, squares);
+    font.put16("glyf", 0, squares);
+    font.put16("glyf", 6, side);
+    font.put16("glyf", 8, side);
+    for (int i = 0; i < squares; ++i) {
+        font.put16("glyf", 10 + i * 2, i * 4 + 3);
+        std::fill_n(&glyph[flags + i * 4], 4, '\1');
+        font.put16("glyf", y + i * 8 + 2, side);
+        font.put16("glyf", x + i * 8 + 4, side);
+        font.put16("glyf", y + i * 8 + 6, -side);
+        if (i > 0)
+            font.put16("glyf", x + i * 8, -side);
+    }
+    for (size_t at = 0; at < font.tables["loca"].size(); at += 4)
+        TestFontTables::put(font.tables["loca"], at, at > letter * 4 ? glyph.size() : 0, 4);
+    const std::string file = font.file();
+    for (const bool system : {false, true}) {
+        TestText test(system);
+        CHECK(drawnLine(*test.font(file), line(u"A", 10, 60), 100, 80).count() == 32 * 32);
+        CHECK(events(test.package.log) == "");
+    }
+}
+
 TEST_CASE("each font whose glyphs can't be made has one event") {
     TestFontTables broken(testFont(testDejaVu));
     const otfTable loca(reinterpret_cast<const uint8_t*>(broken.tables["loca"].data()),
