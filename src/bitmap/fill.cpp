@@ -180,21 +180,18 @@ pntPoint_t offset(const cmnRectInt& rect, const pntBitmap& bitmap) {
 // A mask of runs as one of bits, unless it may stay so; any other as it is.
 class MaskOfBits {
   public:
-    explicit MaskOfBits(const pntBitmap& mask, bool keepRuns = false)
-        : mask_(mask),
-          bits_(*mask.format, mask.rect()),
-          runs_(!keepRuns && mask.planes[0].flags & pntPlaneRuns) {
-        if (runs_) {
-            bits_.alloc();
-            bits_.copyRect(mask, mask.rect(), mask.rect(), pntRopCopy);
+    explicit MaskOfBits(const pntBitmap& mask, bool keepRuns = false) : mask_(mask) {
+        if (!keepRuns && mask.planes[0].flags & pntPlaneRuns) {
+            bits_.emplace(*mask.format, mask.rect());
+            bits_->alloc();
+            bits_->copyRect(mask, mask.rect(), mask.rect(), pntRopCopy);
         }
     }
-    const pntBitmap& get() const { return runs_ ? bits_ : mask_; }
+    const pntBitmap& get() const { return bits_ ? *bits_ : mask_; }
 
   private:
     const pntBitmap& mask_;
-    pntBitmapFeral bits_;
-    bool runs_;
+    std::optional<pntBitmapFeral> bits_;
 };
 
 bool hasOwnResolution(const pntPlaneFormat_t& plane, const pntFormat_t& format) {
@@ -214,7 +211,7 @@ bool holdsMixtures(const pntFormat_t& format) {
 class ScaledMask {
   public:
     ScaledMask(const pntBitmap& target, const pntBitmap& mask, const cmnRectInt& rect)
-        : target_(target), mask_(mask), rect_(rect), bits_(*mask.format, cmnRectInt{}) {}
+        : target_(target), mask_(mask), rect_(rect) {}
 
     // For the rectangle in a plane's pixels, where that is not empty. Valid until the next call.
     pntCover_t coverFor(uint32_t index) {
@@ -225,7 +222,7 @@ class ScaledMask {
             make(plane, area);
         made_ = &plane;
         const cmnRectInt whole = target_.toPlane(index, rect_);
-        return {&bits_.planes[0], whole.x0 - area.x0, whole.y0 - area.y0};
+        return {&bits_->planes[0], whole.x0 - area.x0, whole.y0 - area.y0};
     }
 
   private:
@@ -236,15 +233,15 @@ class ScaledMask {
     }
 
     void make(const pntPlaneFormat_t& plane, const cmnRectInt& area) {
-        bits_.resize(static_cast<uint32_t>(std::max(area.x1 - area.x0, 0)),
-                     static_cast<uint32_t>(std::max(area.y1 - area.y0, 0)));
+        bits_.emplace(*mask_.format, cmnRectInt{0, 0, area.x1 - area.x0, area.y1 - area.y0});
+        bits_->alloc();
         const pntPlane_t& from = mask_.planes[0];
-        pntPlane_t& to = bits_.planes[0];
+        pntPlane_t& to = bits_->planes[0];
         if (from.isBlack() || cmnRectIsEmpty(area)) {
             to.setBlack();
             return;
         }
-        bits_.beginWrite();
+        bits_->beginWrite();
         std::vector<int64_t> columns;
         for (int32_t x = area.x0; x < area.x1; ++x)
             columns.push_back(devicePixel(x, plane.xRes, target_.format->xRes) + target_.x -
@@ -264,7 +261,7 @@ class ScaledMask {
     const pntBitmap& target_;
     const pntBitmap& mask_;
     const cmnRectInt rect_;
-    pntBitmapFeral bits_;
+    std::optional<pntBitmapFeral> bits_;
     const pntPlaneFormat_t* made_ = nullptr;  // has the resolution of the bits
 };
 

@@ -204,27 +204,26 @@ void forEachRun(const void* mask, int64_t offset, int64_t count, Paint paint) {
     const BitRow row(mask, offset + count);
     int64_t start = -1;  // of the run that is open
     for (int64_t base = 0; base < count; base += 64) {
-        const uint64_t bits = row.read64(offset + base);
-        if (!bits && start < 0) {
+        uint64_t bits = row.read64(offset + base);
+        if (start >= 0) {
+            const int end = std::countl_one(bits);
+            if (end == 64)
+                continue;
+            paint(start, base + end);
+            start = -1;
+            bits &= ~uint64_t{0} >> end;
+        } else if (!bits) {
             base += row.clearBits(offset + base + 64);
-            continue;
         }
-        if (!~bits && start >= 0)
-            continue;
-        for (int at = 0; at < 64;) {
-            const uint64_t rest = bits << at;
-            if (start < 0) {
-                if (!rest)
-                    break;
-                at += std::countl_zero(rest);
-                start = base + at;
-            } else {
-                at += std::countl_one(rest);
-                if (at >= 64)
-                    break;
-                paint(start, base + at);
-                start = -1;
+        while (bits) {
+            const int begin = std::countl_zero(bits);
+            const int end = begin + std::countl_one(bits << begin);
+            if (end == 64) {
+                start = base + begin;
+                break;
             }
+            paint(base + begin, base + end);
+            bits &= ~uint64_t{0} >> end;
         }
     }
     if (start >= 0)
