@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numbers>
 
 #include "geometry/memory_event.h"
@@ -219,43 +218,16 @@ cmnRect xamlGeometry::localBounds(const cmnMatrix& matrix, const cmnRect& clip) 
             bounds_ = cmnRectEmpty;
     }
     cmnRectIntersect(&bounds_, clip);
-    groups_.clear();
+    edges_.clear();
     if (xamlTransformUnder(transform.get(), matrix).identity)
-        groupFigures();
+        edges_.build(shape);
     return bounds_;
-}
-
-void xamlGeometry::groupFigures() {
-    constexpr size_t size = 64;
-    constexpr float endless = std::numeric_limits<float>::infinity();
-    if (shape.figures.size() <= 2 * size)
-        return;
-    float finite = 0;  // stays 0 while all points are
-    for (size_t i = 0; i < shape.figures.size(); ++i) {
-        if (i % size == 0)
-            groups_.push_back({i, 0, endless, -endless});
-        FigureGroup& group = groups_.back();
-        ++group.end;
-        const xamlFigure_t& figure = shape.figures[i];
-        for (uint32_t k = 0; k < figure.segmentCount; ++k) {
-            const xamlSegment_t& segment = shape.segments[figure.firstSegment + k];
-            group.points += segment.pointCount;
-            for (uint32_t p = 0; p < segment.pointCount; ++p) {
-                const cmnVec2 point = shape.points[segment.firstPoint + p];
-                finite += (point.x - point.x) + (point.y - point.y);
-                group.top = std::min(group.top, point.y);
-                group.bottom = std::max(group.bottom, point.y);
-            }
-        }
-    }
-    if (finite != 0)
-        groups_.clear();
 }
 
 void xamlGeometry::applyTransform(const cmnMatrix& matrix) {
     const cmnMatrix all = xamlTransformUnder(transform.get(), matrix);
     transform.reset();
-    groups_.clear();
+    edges_.clear();
     if (all.identity)
         return;
     // Radii stand among the points: they are set aside while those move.

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "foundation/rect.h"
+#include "geometry/edge_runs.h"
 #include "tree/node.h"
 #include "tree/resource.h"
 #include "tree/shape.h"
@@ -105,18 +106,6 @@ class xamlGeometry : public xamlNode {
                                                  int32_t leftLimit = 0) const;
 
   private:
-    // Figures that follow each other, up to `end`, and how far down the page they lie. So a band
-    // passes by most figures of a dotted line or a plan.
-    struct FigureGroup {
-        size_t end;
-        uint64_t points;
-        float top, bottom;
-    };
-    void groupFigures();
-    // Calls visit(figure) for all figures that come within `reach` pixels of the rectangle's rows,
-    // and for some others.
-    template <class Visit>
-    void eachFigureNear(const cmnRectInt& rect, float reach, Visit&& visit) const;
     bool collectEdges(const cmnRectInt& rect, ScanContext& context) const;
     cmnRectInt collectLines(const cmnRectInt& rect, uint32_t width, float reach,
                             ScanContext& context) const;
@@ -124,8 +113,7 @@ class xamlGeometry : public xamlNode {
                                              int32_t leftLimit) const;
 
     cmnRect bounds_{0, 0, 0, 0};
-    xamlVector<FigureGroup>
-        groups_;  // made with the bounds in device pixels; empty for few figures
+    xamlEdgeIndex edges_;  // made with the bounds in device pixels
 };
 using xamlGeometryRsc = xamlResourceOf<xamlGeometry>;
 

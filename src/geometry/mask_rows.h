@@ -12,6 +12,9 @@ class MaskRows {
     explicit MaskRows(pntBitmap& mask)
         : data_(mask.planes[0].data), stride_(mask.planes[0].stride), x_(mask.x), y_(mask.y) {}
 
+    void setPixel(int32_t x, int32_t y) {
+        rowAt(y)[offset(x) / 8] |= static_cast<uint8_t>(0x80 >> (offset(x) & 7));
+    }
     // Columns x0 to x1 - 1; nothing when x0 is not below x1.
     void setRow(int32_t y, int32_t x0, int32_t x1) {
         if (x0 >= x1)

@@ -13,11 +13,9 @@
 #include <utility>
 
 #include "bitmap/band.h"
-#include "geometry/edges.h"
 #include "geometry/geometry.h"
 #include "geometry/mask_rows.h"
 #include "geometry/memory_event.h"
-#include "geometry/near_figures.h"
 #include "geometry/pen.h"
 #include "geometry/scan_context.h"
 
@@ -226,7 +224,7 @@ bool xamlGeometry::collectEdges(const cmnRectInt& rect, ScanContext& context) co
     edges.clear();
     context.firstOfRow.assign(static_cast<size_t>(int64_t{rect.y1} - rect.y0), 0);
     float finite = 0;  // stays 0 while all points are
-    const auto add = [&](cmnVec2 p, cmnVec2 q, bool) {
+    const auto add = [&](cmnVec2 p, cmnVec2 q) {
         finite += (p.x - p.x) + (p.y - p.y);
         const int32_t winding = p.y <= q.y ? 1 : -1;
         if (winding < 0)
@@ -241,10 +239,7 @@ bool xamlGeometry::collectEdges(const cmnRectInt& rect, ScanContext& context) co
             {p.x + (cmnPixelMiddle(0) - p.y) * slope, slope, 0, end - 1, winding, head});
         head = static_cast<uint32_t>(edges.size());
     };
-    eachFigureNear(rect, 0, [&](const xamlFigure_t& figure) {
-        if (figure.flags & xamlFigureFilled)
-            xamlVisitEdges(shape, figure, add);
-    });
+    edges_.eachNear(shape, rect, 0, xamlEdgeFilled, add);
     return !edges.empty() && finite == 0;
 }
 

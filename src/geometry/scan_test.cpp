@@ -143,37 +143,40 @@ TEST_CASE("edges that all cross are sorted in reasonable time") {
 }
 
 TEST_CASE("a band costs what is near it, and shows what the whole shape does") {
-    std::u16string data;
-    for (int i = 0; i < 12000; ++i) {
-        const std::string y = std::to_string(i / 2);
-        const std::string figure = "M " + std::to_string(i * 37 % 190) + "," + y + " l 9,4 -3,3 Z ";
-        data.append(figure.begin(), figure.end());
+    constexpr int height = 6000;
+    const auto point = [](int x, int y) { return std::to_string(x) + "," + std::to_string(y); };
+    std::string curve = "M 0,0 L ", scattered;
+    for (int i = 0; i < height; ++i) {
+        curve += point(i * 37 % 190, i) + " ";
+        scattered += "M " + point(i * 37 % 190, i * 1117 % height) + " l 9,4 -3,3 Z ";
     }
-    const auto shape = parseShape(data);
     xamlPen_t hairline, thin;
     hairline.deviceThickness = 1;
     thin.deviceThickness = 5;
-    for (const xamlPen_t* pen : std::initializer_list<const xamlPen_t*>{nullptr, &hairline, &thin})
-        for (const float top : {0.0f, 31.0f, 33.0f, 1000.0f, 5990.0f}) {
-            cmnMatrix up;
-            up.translate(0, -top);
-            xamlGeometry bounded(*shape);
-            bounded.applyTransform(up);
-            const xamlGeometry other(bounded);
-            bounded.localBounds({}, cmnRectUnbounded);
-            const auto draw = [&](const xamlGeometry& geometry, Pixels& pixels) {
-                cmnAllowance given = cmnAllowance::ofPage(0);
-                const int64_t before = given.work;
-                {
-                    const cmnMeter meter(given);
-                    pixels = pen ? drawnThin(geometry, 200, 10, *pen) : filled(geometry, 200, 10);
-                }
-                return before - given.work;
-            };
-            Pixels near(0, 0), all(0, 0);
-            CAPTURE(top);
-            CHECK(2 * draw(bounded, near) < draw(other, all));
-            CHECK(near == all);
-            CHECK(near.count() > 0);
-        }
+    for (const std::string& data : {curve, scattered, "M -9,-9 V 9999 H 999 " + curve})
+        for (const xamlPen_t* pen :
+             std::initializer_list<const xamlPen_t*>{nullptr, &hairline, &thin})
+            for (const float top : {0.0f, 64.0f, 1000.0f, height - 10.0f}) {
+                cmnMatrix up;
+                up.translate(0, -top);
+                xamlGeometry bounded(*parseShape(std::u16string(data.begin(), data.end())));
+                bounded.applyTransform(up);
+                const xamlGeometry other(bounded);
+                bounded.localBounds({}, cmnRectUnbounded);
+                const auto draw = [&](const xamlGeometry& geometry, Pixels& pixels) {
+                    cmnAllowance given = cmnAllowance::ofPage(0);
+                    const int64_t before = given.work;
+                    {
+                        const cmnMeter meter(given);
+                        pixels =
+                            pen ? drawnThin(geometry, 200, 10, *pen) : filled(geometry, 200, 10);
+                    }
+                    return before - given.work;
+                };
+                Pixels near(0, 0), all(0, 0);
+                CAPTURE(top);
+                CHECK(draw(bounded, near) < draw(other, all) / 2);
+                CHECK(near == all);
+                CHECK(near.count() > 0);
+            }
 }

@@ -11,7 +11,6 @@
 #include "geometry/edges.h"
 #include "geometry/geometry.h"
 #include "geometry/mask_rows.h"
-#include "geometry/near_figures.h"
 #include "geometry/pen.h"
 #include "geometry/scan_context.h"
 
@@ -28,8 +27,8 @@ cmnRect grown(const cmnRectInt& rect, float by) {
                           by);
 }
 
-cmnRect boxOf(cmnVec2 p, cmnVec2 q) {
-    return cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y});
+inline cmnRect boxOf(cmnVec2 p, cmnVec2 q) {
+    return {std::min(p.x, q.x), std::min(p.y, q.y), std::max(p.x, q.x), std::max(p.y, q.y)};
 }
 
 // Cuts the line to the rectangle grown by 65536 pixels, which keeps all numbers small. False when
@@ -47,15 +46,6 @@ bool cutFar(const cmnRectInt& rect, cmnVec2& p, cmnVec2& q) {
     if (part.from > 0)
         p = pointAt(from, to, part.from);
     return true;
-}
-
-// The part of the rectangle where a line may mark pixels, at most `reach` beside its points.
-cmnRectInt markedBy(cmnVec2 p, cmnVec2 q, const cmnRectInt& rect, float reach) {
-    const xamlLinePart part = xamlLineInside(p, q, grown(rect, reach));
-    if (part.isEmpty())
-        return cmnRectIntEmpty;
-    const cmnRect box = boxOf(pointAt(p, q, part.from), pointAt(p, q, part.to));
-    return cmnRectIntersectTo(cmnRectRoundOut(cmnRectInflate(box, reach)), rect);
 }
 
 struct Range {
@@ -96,31 +86,41 @@ void drawHairline(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q)
     if (p.y > q.y)
         std::swap(p, q);
     const int64_t x = cmnRoundToPixel(p.x), y = cmnRoundToPixel(p.y);
-    const int64_t dx = cmnRoundToPixel(q.x) - x, dy = cmnRoundToPixel(q.y) - y;
-    const bool steep = std::abs(dx) < dy;
-    Pixels pixels(mask, rect, steep);
-    const int64_t major = steep ? y : x, minor = steep ? x : y;
-    const int64_t length = steep ? dy : std::abs(dx), steps = steep ? std::abs(dx) : dy;
-    const int64_t majorSign = !steep && dx < 0 ? -1 : 1, minorSign = steep && dx < 0 ? -1 : 1;
-
-    // Pixels from the start to the end of the run of each step.
-    const auto runEnd = [&](int64_t step) {
-        // (2 step + 1) length / (2 steps); the numbers are small enough for doubles, which divide
-        // faster.
-        return step < 0        ? -1
-               : step >= steps ? length
-                               : static_cast<int64_t>(static_cast<double>((2 * step + 1) * length) /
-                                                      static_cast<double>(2 * steps));
+    const int64_t dx = cmnRoundToPixel(q.x) - x, height = cmnRoundToPixel(q.y) - y;
+    const int64_t width = std::abs(dx), sign = dx < 0 ? -1 : 1;
+    const int64_t first = std::max<int64_t>(rect.y0 - y, 0);
+    const int64_t last = std::min<int64_t>(rect.y1 - 1 - y, height);
+    MaskRows rows(mask);
+    if (width < height) {
+        // Row i has the pixel (2 i width + height - 1) / (2 height) columns from the start.
+        int64_t column = (2 * first * width + height - 1) / (2 * height);
+        int64_t rest = 2 * first * width + height - 1 - column * 2 * height;
+        for (int64_t i = first; i <= last; ++i) {
+            const int64_t at = x + sign * column;
+            if (at >= rect.x0 && at < rect.x1)
+                rows.setPixel(static_cast<int32_t>(at), static_cast<int32_t>(y + i));
+            rest += 2 * width;
+            const int64_t next = rest >= 2 * height;
+            column += next;
+            rest -= next * 2 * height;
+        }
+        return;
+    }
+    // The run of row i ends (2 i + 1) width / (2 height) pixels from the start. The numbers are
+    // small enough for doubles, which divide faster.
+    const auto runEnd = [&](int64_t i) {
+        return i < 0         ? -1
+               : i >= height ? width
+                             : static_cast<int64_t>(static_cast<double>((2 * i + 1) * width) /
+                                                    static_cast<double>(2 * height));
     };
-    const Range& seen = pixels.minor();
-    const int64_t first = minorSign > 0 ? seen.from - minor : minor - (seen.to - 1);
-    const int64_t last = minorSign > 0 ? seen.to - 1 - minor : minor - seen.from;
-    int64_t i = std::max<int64_t>(first, 0);
-    for (int64_t end = runEnd(i - 1); i <= std::min(last, steps); ++i) {
-        const int64_t a = major + majorSign * (end + 1);
+    for (int64_t i = first, end = runEnd(first - 1); i <= last; ++i) {
+        const int64_t a = x + sign * (end + 1);
         end = runEnd(i);
-        const int64_t b = major + majorSign * end;
-        pixels.run(minor + minorSign * i, {std::min(a, b), std::max(a, b) + 1});
+        const int64_t b = x + sign * end;
+        rows.setRow(static_cast<int32_t>(y + i),
+                    static_cast<int32_t>(std::max<int64_t>(std::min(a, b), rect.x0)),
+                    static_cast<int32_t>(std::min<int64_t>(std::max(a, b) + 1, rect.x1)));
     }
 }
 
@@ -183,23 +183,33 @@ void drawWide(pntBitmap& mask, const cmnRectInt& rect, cmnVec2 p, cmnVec2 q, uin
 cmnRectInt xamlGeometry::collectLines(const cmnRectInt& rect, uint32_t width, float reach,
                                       ScanContext& context) const {
     context.lines.clear();
+    const cmnRect near = grown(rect, reach);
     cmnRectInt marked = cmnRectIntEmpty;
-    const auto add = [&](cmnVec2 p, cmnVec2 q, bool stroked) {
-        if (!stroked || cmnVec2Equal(p, q) || !std::isfinite(p.x + p.y + q.x + q.y) ||
-            !cutFar(rect, p, q))
+    const auto add = [&](cmnVec2 p, cmnVec2 q) {
+        cmnRect box = boxOf(p, q);
+        if (box.y1 < near.y0 || box.y0 > near.y1 || box.x1 < near.x0 || box.x0 > near.x1 ||
+            cmnVec2Equal(p, q) || !std::isfinite(p.x + p.y + q.x + q.y))
             return;
-        const cmnRectInt own = markedBy(p, q, rect, reach);
+        if (!cmnRectHolds(near, box)) {
+            if (!cutFar(rect, p, q))
+                return;
+            const xamlLinePart part = xamlLineInside(p, q, near);
+            if (part.isEmpty())
+                return;
+            box = boxOf(pointAt(p, q, part.from), pointAt(p, q, part.to));
+        }
+        const cmnRectInt own =
+            cmnRectIntersectTo(cmnRectRoundOut(cmnRectInflate(box, reach)), rect);
         if (cmnRectIsEmpty(own))
             return;
         const bool steep = std::fabs(q.x - p.x) < std::fabs(q.y - p.y);
         const int32_t steps = steep ? own.x1 - own.x0 : own.y1 - own.y0;
-        cmnMeter::charge(cmnCost::line);
-        cmnMeter::charge(cmnCost::lineRun, static_cast<uint64_t>(steps) * width);
+        cmnMeter::charge(cmnCost::line.of(1) +
+                         cmnCost::lineRun.of(static_cast<uint64_t>(steps) * width));
         context.lines.push_back({p, q, own});
         marked = cmnRectUnion(marked, own);
     };
-    eachFigureNear(rect, reach,
-                   [&](const xamlFigure_t& figure) { xamlVisitEdges(shape, figure, add); });
+    edges_.eachNear(shape, rect, reach, xamlEdgeStroked, add);
     return marked;
 }
 
@@ -217,7 +227,6 @@ std::unique_ptr<pntBitmapFeral> xamlGeometry::lineMask(const cmnRectInt& rect, S
     if (cmnRectIsEmpty(marked))
         return nullptr;
     marked.x0 -= (marked.x0 - rect.x0) % 32;
-    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(marked));
     auto mask = std::make_unique<pntBitmapFeral>(*context.maskFormat, marked);
     mask->alloc();
     mask->clear();

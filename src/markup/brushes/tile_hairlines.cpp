@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "geometry/edges.h"
+#include "geometry/edge_runs.h"
 #include "geometry/flatten.h"
 #include "markup/path/path.h"
 
@@ -75,12 +75,8 @@ struct EdgePair {
 void keepAlong(const EdgePair& edges, const EdgePair& ends, xamlShape& shape) {
     using Side = EdgePair::Side;
     const auto eachLine = [&](const auto& visit) {
-        for (const xamlFigure_t& figure : shape.figures) {
-            xamlVisitEdges(shape, figure, [&](cmnVec2 p, cmnVec2 q, bool stroked) {
-                if (stroked)
-                    visit(p, q, edges.sideOf(p, q));
-            });
-        }
+        xamlEachEdge(shape, xamlEdgeStroked,
+                     [&](cmnVec2 p, cmnVec2 q) { visit(p, q, edges.sideOf(p, q)); });
     };
     bool atFrom = false, atTo = false;
     eachLine([&](cmnVec2, cmnVec2, Side side) {

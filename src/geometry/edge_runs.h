@@ -1,0 +1,142 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "foundation/meter.h"
+#include "foundation/rect.h"
+#include "tree/shape.h"
+
+// What an edge of a shape is there for.
+enum xamlEdgeUse : uint8_t {
+    xamlEdgeFilled = 0x1,
+    xamlEdgeStroked = 0x2,
+};
+
+// Edges that follow each other in a figure and have the same uses.
+struct xamlEdgeRun {
+    static constexpr uint32_t longest = 64;
+
+    uint32_t first;  // of the points
+    uint32_t count;  // of edges
+    uint32_t end;    // the point where the last edge ends: the next one, or the figure's start
+    uint8_t uses;    // xamlEdgeUse
+
+    template <class Visit>
+    void eachEdge(const xamlShape& shape, Visit&& visit) const {
+        const cmnVec2* const points = shape.points.data();
+        for (uint32_t i = first; i + 1 < first + count; ++i)
+            visit(points[i], points[i + 1]);
+        visit(points[first + count - 1], points[end]);
+    }
+};
+
+// Calls visit(run) for all edges of a shape, those included that close its figures. Such an edge is
+// there for filling also when the figure is open; it is stroked only when the figure is closed.
+template <class Visit>
+void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
+    for (const xamlFigure_t& figure : shape.figures) {
+        if (figure.segmentCount == 0)
+            continue;
+        const uint32_t start = shape.segments[figure.firstSegment].firstPoint;
+        xamlEdgeRun run{start, 0, 0, 0};
+        const auto flush = [&](uint32_t end) {
+            if (run.count > 0) {
+                run.end = end;
+                visit(run);
+            }
+            run.first += run.count;
+            run.count = 0;
+        };
+        const auto add = [&](uint32_t edges, bool stroked) {
+            const uint8_t uses =
+                static_cast<uint8_t>((figure.flags & xamlFigureFilled ? xamlEdgeFilled : 0) |
+                                     (stroked ? xamlEdgeStroked : 0));
+            if (uses != run.uses)
+                flush(run.first + run.count);
+            run.uses = uses;
+            while (edges > 0) {
+                if (run.count == xamlEdgeRun::longest)
+                    flush(run.first + run.count);
+                const uint32_t more = std::min(edges, xamlEdgeRun::longest - run.count);
+                run.count += more;
+                edges -= more;
+            }
+        };
+        for (uint32_t i = 0; i < figure.segmentCount; ++i) {
+            const xamlSegment_t& segment = shape.segments[figure.firstSegment + i];
+            add(segment.pointCount - 1, (segment.flags & xamlSegmentStroked) != 0);
+        }
+        add(1, (figure.flags & xamlFigureClosed) != 0);
+        flush(start);
+    }
+}
+
+// Calls visit(from, to) for the edges of a shape that have a use.
+template <class Visit>
+void xamlEachEdge(const xamlShape& shape, xamlEdgeUse use, Visit&& visit) {
+    xamlEachEdgeRun(shape, [&](const xamlEdgeRun& run) {
+        if (run.uses & use)
+            run.eachEdge(shape, visit);
+    });
+}
+
+// The runs of a shape from top to bottom. A band looks only at those that reach into its rows, and
+// passes by the others in groups: a long curve and a plan of small figures in any order cost it
+// what is near it.
+class xamlEdgeIndex {
+  public:
+    // Of a shape in device pixels. One of few points needs none.
+    void build(const xamlShape& shape);
+    void clear() noexcept {
+        runs_.clear();
+        groups_.clear();
+    }
+
+    // Calls visit(from, to) for the edges of the shape that have a use and come within `reach`
+    // pixels of the rectangle's rows, and for some others. All of them when there is no index.
+    template <class Visit>
+    void eachNear(const xamlShape& shape, const cmnRectInt& rect, float reach, xamlEdgeUse use,
+                  Visit&& visit) const {
+        if (runs_.empty()) {
+            cmnMeter::charge(cmnCost::point, shape.points.size());
+            return xamlEachEdge(shape, use, visit);
+        }
+        // Edges cover pixels up to one beyond them.
+        const float top = static_cast<float>(rect.y0) - reach - 1;
+        const float bottom = static_cast<float>(rect.y1) + reach + 1;
+        cmnMeter::charge(cmnCost::compare, groups_.size());
+        const Placed* next = runs_.data();
+        for (const Group& group : groups_) {
+            const Placed* run = next;
+            next += group.size;
+            if (group.top > bottom)
+                return;
+            if (group.bottom < top)
+                continue;
+            uint64_t points = group.size;
+            for (; run != next; ++run) {
+                if (run->bottom < top || run->top > bottom || !(run->edges.uses & use))
+                    continue;
+                points += run->edges.count;
+                run->edges.eachEdge(shape, visit);
+            }
+            cmnMeter::charge(cmnCost::point, points);
+        }
+    }
+
+  private:
+    struct Placed {
+        float top;
+        float bottom;
+        xamlEdgeRun edges;
+    };
+    struct Group {
+        float top;
+        float bottom;
+        uint32_t size;
+    };
+
+    xamlVector<Placed> runs_;  // by their top
+    xamlVector<Group> groups_;
+};
