@@ -1,6 +1,7 @@
 // The program behind ./print.
 
 #include <malloc.h>
+#include <poll.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -47,8 +48,18 @@ bool readArguments(int count, char** texts, Arguments& arguments) {
     return arguments.wantsHelp || !arguments.input.empty();
 }
 
+// For the last line. A job leaves the signals blocked, so that its files are removed whatever
+// comes; they are gone by now, and a signal may end the wait for a reader that reads no more.
+void say(FILE* file, const std::string& line) {
+    pollfd ready{fileno(file), POLLOUT, 0};
+    sigset_t none;
+    sigemptyset(&none);
+    ppoll(&ready, 1, nullptr, &none);
+    fprintf(file, "%s\n", line.c_str());
+}
+
 int fail(const std::string& reason) {
-    fprintf(stderr, "print: %s\n", reason.c_str());
+    say(stderr, "print: " + reason);
     return 1;
 }
 
@@ -126,7 +137,7 @@ int main(int count, char** texts) try {
     if (!print(arguments, outcome))
         return fail(outcome);
     // Printer data on the standard output must stay pure.
-    fprintf(hostIsStandardOutput(arguments.output) ? stderr : stdout, "%s\n", outcome.c_str());
+    say(hostIsStandardOutput(arguments.output) ? stderr : stdout, outcome);
     return 0;
 } catch (const std::bad_alloc&) {
     return fail("out of memory");

@@ -154,6 +154,25 @@ class Output(Command):
                     _, errors = process.communicate(timeout=60)
                     self.assertEqual((process.returncode, errors), (1, b"print: stopped\n"))
 
+    def test_a_signal_ends_the_wait_for_who_reads_no_more_what_a_job_wrote(self):
+        reader, writer = os.pipe()
+        os.set_blocking(writer, False)
+        with self.assertRaises(BlockingIOError):
+            while True:
+                os.write(writer, bytes(4096))
+        os.set_blocking(writer, True)
+        temporary = self.folder / "temporary"
+        temporary.mkdir()
+        process = self.start("job.xps", stdout=writer,
+                             env={**os.environ, "TMPDIR": str(temporary)})
+        side = self.folder / "out/job000.sht00.0.00.bmp"
+        while process.poll() is None and not (side.exists() and not os.listdir(temporary)):
+            time.sleep(0.01)
+        process.send_signal(signal.SIGTERM)
+        self.assertEqual(process.wait(timeout=60), -signal.SIGTERM)
+        os.close(reader)
+        os.close(writer)
+
 
 class Names(Command):
     def test_names_are_the_systems_own(self):
