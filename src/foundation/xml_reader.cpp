@@ -603,6 +603,7 @@ bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
                     "%ls[%u]: Missing quote following attribute name assignment");
     }
     at = valueEnd + 1;
+    line_ += countLineEnds(special, valueEnd);
     if (special != valueEnd && !normalizeValue(special, valueEnd)) {
         return fail(cmnInvalid, location,
                     "%ls[%u]: Failed to expand entity references in attribute value");

@@ -109,7 +109,7 @@ TEST_CASE("Documents that fail, with the event that says why") {
         {"", "doc: File encoding detection failed"},
         {"  \n ", "doc[2]: Unexpected EOF reading from stream"},
         {"<a>", "doc[1]: Unexpected EOF reading from stream"},
-        {"<a>\n text\n<b/>\n</c", "doc[4]: Unexpected EOF reading from stream"},
+        {"<a>\n text\n<b x='1\r\n2&amp;\r3'/>\n</c", "doc[6]: Unexpected EOF reading from stream"},
         {"<a x='1>", "doc[1]: Unexpected EOF reading from stream"},
         {"</a>", "doc[1]: Failed to pop element scope"},
         {"</a></a xmlns=\"u\">", "doc[1]: Failed to pop element scope"},
