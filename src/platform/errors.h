@@ -13,6 +13,7 @@ inline constexpr platformError ERROR_TOO_MANY_OPEN_FILES = 4;
 inline constexpr platformError ERROR_ACCESS_DENIED = 5;
 inline constexpr platformError ERROR_INVALID_HANDLE = 6;
 inline constexpr platformError ERROR_NOT_ENOUGH_MEMORY = 8;
+inline constexpr platformError ERROR_WRITE_PROTECT = 19;
 inline constexpr platformError ERROR_GEN_FAILURE = 31;
 inline constexpr platformError ERROR_FILE_EXISTS = 80;
 inline constexpr platformError ERROR_INVALID_PARAMETER = 87;

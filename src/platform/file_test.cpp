@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -30,6 +31,11 @@ std::string readFile(std::u16string_view path) {
 }
 
 }  // namespace
+
+TEST_CASE("the reasons why files can't be written keep their words") {
+    for (const int error : {EACCES, EROFS, ENOSPC, EFBIG})
+        CHECK(std::string_view(platformReason(platformErrorOf(error))) == std::strerror(error));
+}
 
 TEST_CASE("Each way of opening treats present and absent files as it says") {
     constexpr uint32_t both = IMX_FILE_READ | IMX_FILE_WRITE;
