@@ -1,7 +1,7 @@
 #include "descriptions/common.h"
 
 #include "config/printer_data.h"
-#include "foundation/failure.h"
+#include "foundation/attempt.h"
 #include "foundation/file_streams.h"
 #include "platform/file.h"
 #include "platform/pipeline.h"
@@ -90,8 +90,14 @@ cfgCommon::MetricsFile::~MetricsFile() {
 bool cfgCommon::MetricsFile::append(const void* data, size_t size) const {
     platformFile file;
     size_t written = 0;
-    return ImxFileOpen(path_, IMX_FILE_WRITE | IMX_FILE_APPEND, file) == ERROR_SUCCESS &&
-           file.write(data, size, written) == ERROR_SUCCESS && file.close() == ERROR_SUCCESS;
+    platformError error = ImxFileOpen(path_, IMX_FILE_WRITE | IMX_FILE_APPEND, file);
+    if (!error)
+        error = file.write(data, size, written);
+    if (!error)
+        error = file.close();
+    return !error ||
+           cmnFail(cmnAboutStreams, cmnNotTransferred, "cfgCommon::MetricsFile::append",
+                   "Could not write a temporary file; nm: %ls, %hs", path_, platformReason(error));
 }
 
 cfgCommon::cfgCommon(const cfgCreationBlock_t& creation)

@@ -77,7 +77,7 @@ class cfgCommon : public cfgBase {
         MetricsFile& operator=(const MetricsFile&) = delete;
 
         std::u16string_view path() const noexcept { return path_; }
-        // Adds to its end; false when that fails.
+        // Adds to its end; false after an event.
         bool append(const void* data, size_t size) const;
 
       private:

@@ -386,7 +386,7 @@ uint32_t cfgUPDF2::Reader::elementData(std::u16string_view text, void*) {
         whole ? ImxBase64Decode(std::u16string_view(metrics_).substr(0, whole), bytes.data()) : 0;
     metrics_.erase(0, whole);
     if (size > 0 && !configuration_.metrics_.append(bytes.data(), size_t(size)))
-        return fail(u"DeviceFontMetric", u"");
+        return xmlFail;
     return xmlContinue;
 }
 

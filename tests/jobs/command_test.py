@@ -245,6 +245,20 @@ class Printers(Command):
         errors = process.communicate(timeout=60)[1]
         self.assertIn(b"/none/such/; No such file or directory", errors)
 
+    def test_font_metrics_without_room_are_told_of(self):
+        text = (ROOT / "samples/printer/bitmap_cfg.xml").read_text()
+        end = text.index("</PrintCapabilities>")
+        metrics = ("<VendorExtension><DeviceFonts><DeviceFontMetrics><DeviceFontMetric "
+                   f'OperatingSystem="WINDOWS-NT-4">{"QUJD" * 999}</DeviceFontMetric>'
+                   "</DeviceFontMetrics></DeviceFonts></VendorExtension>")
+        (self.folder / "cfg.xml").write_text(text[:end] + metrics + text[end:])
+        printer = self.printer({"a_cfg.xml": self.folder / "cfg.xml"})
+        self.assertEqual(self.run_command("job.xps", printer=printer)[0], 0)
+        process = self.start("job.xps", printer=printer, preexec_fn=lambda: resource.setrlimit(
+            resource.RLIMIT_FSIZE, (999, 999)))
+        errors = process.communicate(timeout=60)[1]
+        self.assertRegex(errors, b"write a temporary file; nm: /.*, File too large")
+
     def test_a_folder_without_a_driver_prints_with_defaults(self):
         for files in {}, {"office.ppd.gz": "/dev/null"}:
             status, out, line = self.run_command("job.xps", printer=self.printer(files))
