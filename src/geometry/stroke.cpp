@@ -33,7 +33,7 @@ bool collect(const xamlShape& shape, const xamlFigure_t& figure, const cmnMatrix
             const bool insideCurve = (segment.flags & (xamlLineFromBezier | xamlLineFromArc)) &&
                                      k > 0 && k + 1 < segment.pointCount;
             if (!line.empty() && cmnVec2Equal(line.back().at, point)) {
-                line.back().repeated = true;
+                line.back().repeated = line.size() > 1;  // not where the figure begins
                 continue;
             }
             if (!line.empty())

@@ -124,6 +124,17 @@ TEST_CASE("long miters are cut at the limit") {
     const Pixels twice = stroked(u"M 20,50 L 100,52 100,52 20,54", pen);
     CHECK(twice.at(103, 52) == 1);
     CHECK(twice.at(106, 52) == 0);
+
+    // The point where a figure begins may be given as often as one likes.
+    const std::u16string_view frames[] = {u"M 20,20 L 20,20 60,20 60,40 20,40 Z",
+                                          u"M 20,20 L 60,20 60,40 20,40 20,20 20,20 Z",
+                                          u"M 20,20 L 20,20 20,20 60,20 60,40 20,40 20,20 Z"};
+    for (const auto& dashes : {xamlPen_t::Dashes{}, {3, 0.5f}}) {
+        pen.dashes = dashes;
+        const Pixels frame = stroked(u"M 20,20 L 60,20 60,40 20,40 Z", pen);
+        for (const std::u16string_view data : frames)
+            CHECK(stroked(data, pen) == frame);
+    }
 }
 
 TEST_CASE("lines without length, breaks and caps") {
