@@ -1,6 +1,7 @@
 #include "bitmap/fill.h"
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -182,7 +183,7 @@ class MaskOfBits {
   public:
     explicit MaskOfBits(const pntBitmap& mask, bool keepRuns = false) : mask_(mask) {
         if (!keepRuns && mask.planes[0].flags & pntPlaneRuns) {
-            bits_.emplace(*mask.format, mask.rect());
+            bits_ = std::make_unique<pntBitmapFeral>(*mask.format, mask.rect());
             bits_->alloc();
             bits_->copyRect(mask, mask.rect(), mask.rect(), pntRopCopy);
         }
@@ -191,7 +192,7 @@ class MaskOfBits {
 
   private:
     const pntBitmap& mask_;
-    std::optional<pntBitmapFeral> bits_;
+    std::unique_ptr<pntBitmapFeral> bits_;
 };
 
 bool hasOwnResolution(const pntPlaneFormat_t& plane, const pntFormat_t& format) {
@@ -233,7 +234,8 @@ class ScaledMask {
     }
 
     void make(const pntPlaneFormat_t& plane, const cmnRectInt& area) {
-        bits_.emplace(*mask_.format, cmnRectInt{0, 0, area.x1 - area.x0, area.y1 - area.y0});
+        bits_ = std::make_unique<pntBitmapFeral>(
+            *mask_.format, cmnRectInt{0, 0, area.x1 - area.x0, area.y1 - area.y0});
         bits_->alloc();
         const pntPlane_t& from = mask_.planes[0];
         pntPlane_t& to = bits_->planes[0];
@@ -261,7 +263,7 @@ class ScaledMask {
     const pntBitmap& target_;
     const pntBitmap& mask_;
     const cmnRectInt rect_;
-    std::optional<pntBitmapFeral> bits_;
+    std::unique_ptr<pntBitmapFeral> bits_;
     const pntPlaneFormat_t* made_ = nullptr;  // has the resolution of the bits
 };
 

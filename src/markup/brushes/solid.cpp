@@ -2,7 +2,7 @@
 
 #include <cfloat>
 #include <cmath>
-#include <optional>
+#include <memory>
 
 #include "foundation/xml_writer.h"
 #include "markup/brushes/handlers.h"
@@ -123,11 +123,11 @@ void xamlSolidColorBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBi
                                pntBitmap* opacityMask, float opacity, pntBitmap& target,
                                uint32_t& hints) {
     walker.collectHints(hints);
-    std::optional<pntBitmapFeral> whole;
+    std::unique_ptr<pntBitmapFeral> whole;
     if (!coverage) {
-        whole.emplace(*walker.maskFormat, rect);
+        whole = std::make_unique<pntBitmapFeral>(*walker.maskFormat, rect);
         whole->planes[0].setBlack();
-        coverage = &*whole;
+        coverage = whole.get();
     }
     const cmnRef<pntTexture> texture = this->texture(walker, *target.format, hints);
     // Patterns of the device keep their place on the side.

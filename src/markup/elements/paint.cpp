@@ -1,6 +1,6 @@
 #include "markup/elements/paint.h"
 
-#include <optional>
+#include <memory>
 #include <span>
 
 #include "device/imo.h"
@@ -89,13 +89,13 @@ void xamlPaint(const xamlElement& element, xamlBrush& brush, pntBitmap& mask,
     }
     if (!mask.isDirty())
         return;
-    std::optional<xamlScratchBitmap> opacityMask;
+    std::unique_ptr<xamlScratchBitmap> opacityMask;
     if (xamlBrush* maskBrush = element.opacityMask()) {
-        opacityMask.emplace(walker.colors.alphaFormat, mask.rect(), walker);
+        opacityMask =
+            std::make_unique<xamlScratchBitmap>(walker.colors.alphaFormat, mask.rect(), walker);
         maskBrush->drawAsMask(rect, walker, &mask, *opacityMask);
     }
-    brush.draw(rect, walker, &mask, opacityMask ? &*opacityMask : nullptr, element.opacity(),
-               target, hints);
+    brush.draw(rect, walker, &mask, opacityMask.get(), element.opacity(), target, hints);
     if (coverage)
         xamlMergeCoverage(element, mask, rect, walker, *coverage);
 }
