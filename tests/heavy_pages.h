@@ -104,3 +104,71 @@ inline std::string skewedHatches() {
     }
     return text;
 }
+
+// The same each time, all over A3.
+class RandomPoints {
+  public:
+    double below(double end) {
+        random_ = random_ * 1664525 + 1013904223;
+        return (random_ >> 8) * end / (1 << 24);
+    }
+    std::string point() {
+        const std::string x = number(below(1122));
+        return x + "," + number(below(1586));
+    }
+
+  private:
+    uint32_t random_ = 1;
+};
+
+inline std::string hairline(const std::string& data) {
+    return "<Path Stroke='#000000' StrokeThickness='0.1' Data='" + data + "'/>";
+}
+
+inline std::string randomLines(int count) {
+    RandomPoints random;
+    std::string lines;
+    while (count-- > 0) {
+        const std::string from = random.point();
+        lines += hairline("M " + from + " L " + random.point());
+    }
+    return lines;
+}
+
+// Curves from top to bottom, side by side, as of a seismograph.
+inline std::string traces(int count, int points) {
+    RandomPoints random;
+    std::string all;
+    for (int i = 0; i < count; ++i) {
+        std::string trace = "M ";
+        for (int k = 0; k < points; ++k)
+            trace += number((i + random.below(1)) * 1122 / count) + "," +
+                     number(k * 1587.0 / points) + (k ? " " : " L ");
+        all += hairline(trace);
+    }
+    return all;
+}
+
+// One curve that comes everywhere, as of a satellite receiver.
+inline std::string wanderings(int points) {
+    RandomPoints random;
+    double x = 500, y = 700, direction = 0;
+    std::string way = "M 500,700 L";
+    while (points-- > 0) {
+        direction += random.below(0.6) - 0.3;
+        x += std::cos(direction);
+        y += std::sin(direction);
+        if (x < 9 || x > 1100 || y < 9 || y > 1570)
+            direction = std::atan2(700 - y, 500 - x);
+        way += " " + number(x) + "," + number(y);
+    }
+    return hairline(way);
+}
+
+inline std::string scatteredSquares(int count) {
+    RandomPoints random;
+    std::string squares;
+    while (count-- > 0)
+        squares += "M " + random.point() + " h 1.5 v 1.5 h -1.5 Z ";
+    return "<Path Fill='#336699' Data='" + squares + "'/>";
+}

@@ -78,6 +78,7 @@ struct MeteredJob {
     bool printed = false;
     std::string events;
     uint64_t steps = 0;
+    double share = 0;    // of the allowance
     double seconds = 0;  // of the processor
 
     // With the recorder's settings, at 300 dpi.
@@ -108,5 +109,6 @@ struct MeteredJob {
         }
         seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
         steps = static_cast<uint64_t>(given - allowance.work);
+        share = static_cast<double>(steps) / static_cast<double>(given);
     }
 };

@@ -67,9 +67,19 @@ TEST_CASE("heavy honest pages leave most of the allowance") {
             const MeteredJob job(documentOf(page), std::string("format=") + format);
             CHECK(job.events == "");
             CHECK(job.printed);
-            const double used =
-                static_cast<double>(job.steps) / static_cast<double>(cmnAllowance::ofPage(0).work);
-            CHECK(used < share);
-            MESSAGE(name, " ", format, " ", used, " ", job.seconds);
+            CHECK(job.share < share);
+            MESSAGE(name, " ", format, " ", job.share, " ", job.seconds);
         }
+}
+
+TEST_CASE("shapes at four times the resolution need less than ten times the work") {
+    // They have 16 times as many bands there.
+    for (const std::string& shapes :
+         {randomLines(500), traces(50, 1'000), scatteredSquares(20'000)}) {
+        const std::string document = documentOf({shapes, {}});
+        const MeteredJob coarse(document, "resolution=300"), fine(document, "resolution=1200");
+        CHECK(fine.printed);
+        CHECK(fine.steps < 10 * coarse.steps);
+        MESSAGE(coarse.steps, " ", fine.steps);
+    }
 }
