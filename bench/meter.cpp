@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "opentype/test_fonts.h"
-#include "tests/metered_job.h"
+#include "tests/heavy_pages.h"
 
 namespace {
 
@@ -121,6 +121,8 @@ std::vector<Kind> kinds() {
                        "Center='500,700' GradientOrigin='400,700' RadiusX='500' RadiusY='700'"),
               50),
           {}}},
+        {"transparent gradients", {glows(50, 1500), {}}},
+        {"glows", {glows(500, 100), {}}},
         {"narrow rings",
          {repeated(gradient("RadialGradientBrush",
                             "SpreadMethod='Repeat' Center='500,700' GradientOrigin='500,700' "

@@ -94,6 +94,7 @@ int main(int count, char** words) {
         {"transparent strokes", {transparentStrokes(), {}}},
         {"curved edges with gradients", {curvedEdges(), {}, 794, 1123}},
         {"a photograph in strips", {stripsOfOneRow(), photograph}},
+        {"glows on a clear page", {glows(140, 130), {}}},
         {"nested groups", {nestedGroups(), {}}},
         {"masked photographs", {maskedPhotographs(), photograph}},
         {"a map's parcels, each hatched its own way", {hatchedParcels(), hatch}},

@@ -51,6 +51,23 @@ inline std::string stripsOfOneRow() {
     return strips + "</Canvas>";
 }
 
+// Spots of soft light, each on a path as large as the page, which is clear elsewhere.
+inline std::string glows(int count, int radius) {
+    std::string all;
+    const std::string size = std::to_string(radius);
+    for (int i = 0; i < count; ++i) {
+        const std::string at = std::to_string(i * 97 % 1123) + "," + std::to_string(i * 61 % 1587);
+        all +=
+            "<Path Data='M 0,0 H 1123 V 1587 H 0 Z'><Path.Fill><RadialGradientBrush "
+            "MappingMode='Absolute' Center='" +
+            at + "' GradientOrigin='" + at + "' RadiusX='" + size + "' RadiusY='" + size +
+            "'><RadialGradientBrush.GradientStops><GradientStop Offset='0' Color='#C0FF7F0E'/>"
+            "<GradientStop Offset='1' Color='#00FF7F0E'/></RadialGradientBrush.GradientStops>"
+            "</RadialGradientBrush></Path.Fill></Path>";
+    }
+    return all;
+}
+
 inline std::string nestedGroups() {
     const int depth = 38;
     return repeated("<Canvas Opacity='0.9'><Path Fill='#1F77B4' Data='M 0,0 H 1123 V 1587 H 0 Z'/>",

@@ -52,6 +52,7 @@ TEST_CASE("heavy honest pages leave most of the allowance") {
         {"transparent strokes", {transparentStrokes(), {}}, 0.1},
         {"curved edges with gradients", {curvedEdges(), {}, 794, 1123}, 0.1},
         {"a photograph in strips", {stripsOfOneRow(), photograph}, 0.1},
+        {"glows", {glows(500, 100), {}}, 0.05},
         {"nested groups", {nestedGroups(), {}}, 0.1},
         {"masked photographs", {maskedPhotographs(), photograph}, 0.3},
         {"different glyphs", {manyGlyphs(), {{"f.ttf", testFont(testDroid)}}}, 0.1},

@@ -1,7 +1,8 @@
 // Strips are painted row by row, all of them at once, into a texture of some rows, which then goes
 // through the coverage mask. Each strip needs one pixel value a plane for that. Where it has none,
 // on devices that mix colours by patterns, each is painted as a shape of its own. Only the strips
-// that lie in the rectangle get a texture: the device may be asked for each one.
+// that lie in the rectangle get a texture: the device may be asked for each one. Clear strips are
+// left out of the mask, and cost next to nothing.
 
 #include <algorithm>
 #include <cstring>
@@ -73,6 +74,10 @@ uint32_t hintsOf(xamlSolidColorBrush& color, const xamlBrushJob& job) {
            (job.hints & IMO_HINT_INFO_APPDATA);
 }
 
+bool isClear(const cmnRef<xamlSolidColorBrush>& color) {
+    return color->color().value.alpha == 0;
+}
+
 class StripPainter {
   public:
     StripPainter(const xamlGradientStrips& strips, xamlStripRows& rows, const xamlBrushJob& job)
@@ -86,7 +91,8 @@ class StripPainter {
         const int32_t rows = std::clamp(pixels / (r.x1 - r.x0), 1, r.y1 - r.y0);
         findStrips();
         cmnMeter::charge(cmnCost::color, colors_.size());
-        cmnMeter::charge(cmnCost::stripPixels, strips_.colors.size() + cmnRectArea(r));
+        cmnMeter::charge(cmnCost::compare, strips_.colors.size());
+        cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(r));
         const bool hasPixels = makeLayers(rows);
         for (int32_t y = r.y0, end; y < r.y1; y = end) {
             end = y + std::min(rows, r.y1 - y);
@@ -104,6 +110,11 @@ class StripPainter {
     bool makeWeights(int32_t rows);
     void paintPixels(const cmnRectInt& part);
     void paintShapes(const cmnRectInt& part);
+    void fill(const cmnRectInt& part, const pntBitmap& coverage);
+    // Calls visit(strip, pixels) for what of a row is not clear.
+    template <class Visit>
+    void eachPiece(const cmnRectInt& part, int32_t y, std::span<const xamlStripRows::Run> runs,
+                   const Visit& visit) const;
 
     const xamlGradientStrips& strips_;
     xamlStripRows& rows_;
@@ -116,6 +127,7 @@ class StripPainter {
     std::vector<Layer> layers_;                            // those planes in which strips differ
     float opacity_ = 1;
     bool weighted_ = false;  // the last layer is the strips' alpha
+    bool hasClear_ = false;  // some strips are
 };
 
 // All strips up to any one make a convex shape, so that the top and the bottom row tell.
@@ -130,6 +142,7 @@ void StripPainter::findStrips() {
         }
     }
     colors_ = std::span(strips_.colors).subspan(first_, last - first_ + 1);
+    hasClear_ = std::any_of(colors_.begin(), colors_.end(), isClear);
 }
 
 bool StripPainter::makeLayers(int32_t rows) {
@@ -182,13 +195,50 @@ bool StripPainter::makeWeights(int32_t rows) {
     return true;
 }
 
+template <class Visit>
+void StripPainter::eachPiece(const cmnRectInt& part, int32_t y,
+                             std::span<const xamlStripRows::Run> runs, const Visit& visit) const {
+    int32_t from = 0;
+    for (const xamlStripRows::Run& run : runs) {
+        if (from < run.end && !isClear(strips_.colors[run.strip]))
+            visit(run.strip, cmnRectInt{part.x0 + from, y, part.x0 + run.end, y + 1});
+        from = run.end;
+    }
+}
+
 void StripPainter::paintPixels(const cmnRectInt& part) {
+    std::vector<cmnRectInt> seen;  // unless that is all
     for (int32_t y = part.y0; y < part.y1; ++y) {
         const std::span<const xamlStripRows::Run> runs = rows_.at(y);
         cmnMeter::charge(cmnCost::crossing, runs.size() + 4);
+        uint64_t pixels = static_cast<uint64_t>(part.x1 - part.x0);
+        if (hasClear_) {
+            pixels = 0;
+            eachPiece(part, y, runs, [&](uint32_t, const cmnRectInt& piece) {
+                pixels += cmnRectArea(piece);
+                if (!seen.empty() && seen.back().y0 == y && seen.back().x1 == piece.x0)
+                    seen.back().x1 = piece.x1;
+                else
+                    seen.push_back(piece);
+            });
+        }
+        cmnMeter::charge(cmnCost::stripPixels, pixels);
+        if (weighted_ || opacity_ < 1 || job_.opacityMask)
+            cmnMeter::charge(cmnCost::blendedPixel, pixels);
         for (Layer& layer : layers_)
             layer.paint(y - part.y0, runs);
     }
+    if (!hasClear_)
+        return fill(part, job_.coverage);
+    if (seen.empty())
+        return;
+    pntBitmapFeral mask(*job_.walker.maskFormat, xamlAlignLeft(part, job_.target));
+    xamlMaskOfParts(seen, mask);
+    mask.copyRect(job_.coverage, part, part, pntRopAnd);
+    fill(part, mask);
+}
+
+void StripPainter::fill(const cmnRectInt& part, const pntBitmap& coverage) {
     pntBitmapStatic texture(*job_.target.format, part, planes_);
     // Patterns of the device keep their place on the side.
     texture.x = part.x0 - job_.target.x + job_.walker.originX;
@@ -196,9 +246,9 @@ void StripPainter::paintPixels(const cmnRectInt& part) {
     if (weighted_) {
         const pntBitmapStatic weights(job_.walker.colors.alphaFormat, part,
                                       &layers_.back().record());
-        job_.target.fillTexture(job_.coverage, texture, part, opacity_, &weights);
+        job_.target.fillTexture(coverage, texture, part, opacity_, &weights);
     } else {
-        job_.target.fillTexture(job_.coverage, texture, part, opacity_, job_.opacityMask);
+        job_.target.fillTexture(coverage, texture, part, opacity_, job_.opacityMask);
     }
 }
 
@@ -209,14 +259,12 @@ void StripPainter::paintShapes(const cmnRectInt& part) {
     };
     std::vector<Piece> pieces;
     for (int32_t y = part.y0; y < part.y1; ++y) {
-        int32_t from = 0;
         const std::span<const xamlStripRows::Run> runs = rows_.at(y);
         cmnMeter::charge(cmnCost::color, runs.size());
-        for (const xamlStripRows::Run& run : runs) {
-            if (from < run.end)
-                pieces.push_back({run.strip, {part.x0 + from, y, part.x0 + run.end, y + 1}});
-            from = run.end;
-        }
+        eachPiece(part, y, runs, [&](uint32_t strip, const cmnRectInt& rect) {
+            cmnMeter::charge(cmnCost::stripPixels, cmnRectArea(rect));
+            pieces.push_back({strip, rect});
+        });
     }
     std::stable_sort(pieces.begin(), pieces.end(),
                      [](const Piece& a, const Piece& b) { return a.strip < b.strip; });

@@ -27,11 +27,13 @@ class ThinPenScope {
 std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDraw& walker,
                                                      const pntBitmap& target) {
     const pntFormat_t& format = *walker.maskFormat;
+    // Gradients charge what they paint: most of one may be clear.
+    const bool isGradient = fill() && xamlIsGradient(fill()->kind());
     if (!stroke() && data->classify() == xamlFillClass::Rect) {
         cmnRectIntersect(&rect, data->rectBounds());
         if (cmnRectIsEmpty(rect))
             return nullptr;
-        xamlChargePaint(*this, cmnRectArea(rect), nullptr);
+        xamlChargePaint(*this, isGradient ? 0 : cmnRectArea(rect), nullptr);
         auto mask = std::make_unique<pntBitmapFeral>(format, rect);
         mask->planes[0].setBlack();
         return mask;
@@ -49,7 +51,7 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
     // One colour is painted run by run. Everything else works on bits.
     const bool byRuns =
         fill()->kind() == xamlKindSolidColorBrush && !opacityMask() && !walker.clips.mask();
-    xamlChargePaint(*this, walker.covered, byRuns ? nullptr : &rect);
+    xamlChargePaint(*this, isGradient ? 0 : walker.covered, byRuns ? nullptr : &rect);
     if (byRuns)
         return covered;
     auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
