@@ -58,6 +58,8 @@ std::string makeDocument() {
         document.parts["[Content_Types].xml"].find("<Default"),
         "<Default Extension='ttf' ContentType='application/vnd.ms-opentype'/>");
     document.parts["font.ttf"] = contentOf("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    document.parts["cff.ttf"] =
+        contentOf("/usr/share/fonts/opentype/urw-base35/NimbusRoman-Regular.otf");
     document.parts["1/1.fpage"] = pageXml(
         // A letter so large that it is drawn as a shape.
         "<Glyphs FontUri='/font.ttf' FontRenderingEmSize='600' OriginX='-30' OriginY='330' "
@@ -65,10 +67,13 @@ std::string makeDocument() {
         "<Path Data='M 5,5 C 50,0 70,90 90,90 L 5,60 Z' Fill='#336699' Stroke='#000000' "
         "StrokeThickness='3'/>"
         "<Canvas Opacity='0.5'><Path Data='M 40,20 H 80 V 60 H 40 Z' Fill='#FF0000'/></Canvas>"
-        "<Glyphs FontUri='/font.ttf' FontRenderingEmSize='20' OriginX='5' OriginY='80' "
+        "<Glyphs FontUri='/font.ttf' FontRenderingEmSize='20' OriginX='20' OriginY='60' "
+        "UnicodeString='abc' Fill='#000000'/>"
+        "<Glyphs FontUri='/cff.ttf' FontRenderingEmSize='20' OriginX='20' OriginY='40' "
         "UnicodeString='abc' Fill='#000000'/>",
         96, 96);
     document.relate("1/1.fpage", opcRelRequiredResource, "/font.ttf");
+    document.relate("1/1.fpage", opcRelRequiredResource, "/cff.ttf");
     document.setTicket("job.fdseq",
                        F("psk:PageResolution",
                          O("x", S("psk:ResolutionX", V(200)) + S("psk:ResolutionY", V(200)))));

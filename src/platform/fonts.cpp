@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "platform/path.h"
 
@@ -19,10 +20,9 @@
 
 namespace {
 
-// The library leaves out what it finds no memory for, be it a module of its own, and says nothing.
+// The library leaves out what it finds no memory for, be it a module of its own, or takes it for a
+// fault of the font.
 struct Memory : FT_MemoryRec_ {
-    bool refused = false;
-
     Memory()
         : FT_MemoryRec_{
               nullptr,
@@ -32,11 +32,20 @@ struct Memory : FT_MemoryRec_ {
                   return told(memory, std::realloc(block, size_t(size)));
               }} {}
 
+    // What has come of the work since the last call, which ended with this error.
+    platformError outcome(FT_Error error) {
+        return std::exchange(refused_, false) ? ERROR_NOT_ENOUGH_MEMORY
+               : error                        ? ERROR_GEN_FAILURE
+                                              : ERROR_SUCCESS;
+    }
+
   private:
     static void* told(FT_Memory memory, void* block) {
-        static_cast<Memory*>(memory)->refused |= !block;
+        static_cast<Memory*>(memory)->refused_ |= !block;
         return block;
     }
+
+    bool refused_ = false;
 };
 
 }  // namespace
@@ -49,7 +58,7 @@ struct platformFontFile {
 };
 
 struct platformFont {
-    FT_Library library;
+    platformFontFile& file;
     FT_Face face;
     double unit;  // of the font, at the font's size
     bool bold;
@@ -69,16 +78,11 @@ Installed& installed() {
     return list;
 }
 
-platformError errorOf(FT_Error error) {
-    return error == 0                      ? ERROR_SUCCESS
-           : error == FT_Err_Out_Of_Memory ? ERROR_NOT_ENOUGH_MEMORY
-                                           : ERROR_GEN_FAILURE;
-}
-
 // Loads the outline in font units, y upwards.
 platformError loadOutline(platformFont& font, uint16_t glyph, FT_Outline*& outline) {
-    if (const FT_Error error = FT_Load_Glyph(font.face, glyph, FT_LOAD_NO_SCALE))
-        return errorOf(error);
+    const FT_Error loaded = FT_Load_Glyph(font.face, glyph, FT_LOAD_NO_SCALE);
+    if (const platformError error = font.file.memory.outcome(loaded))
+        return error;
     outline = &font.face->glyph->outline;
     if (font.face->glyph->format != FT_GLYPH_FORMAT_OUTLINE)
         return ERROR_GEN_FAILURE;
@@ -121,7 +125,7 @@ platformError AddFontMemResourceEx(const void* data, uint64_t size, platformFont
                                    uint32_t& faceCount) {
     auto made = std::make_unique<platformFontFile>();
     if (const FT_Error error = FT_New_Library(&made->memory, &made->library))
-        return errorOf(error);
+        return made->memory.outcome(error);
     FT_Add_Default_Modules(made->library);
     FT_Set_Default_Properties(made->library);
     FT_Long count = 1;
@@ -130,12 +134,12 @@ platformError AddFontMemResourceEx(const void* data, uint64_t size, platformFont
         const FT_Error error = FT_New_Memory_Face(made->library, static_cast<const FT_Byte*>(data),
                                                   FT_Long(size), i, &face);
         if (error)
-            return errorOf(error);
+            return made->memory.outcome(error);
         made->faces.push_back(face);
         count = face->num_faces;
     }
-    if (made->memory.refused)
-        return ERROR_NOT_ENOUGH_MEMORY;
+    if (const platformError error = made->memory.outcome(FT_Err_Ok))
+        return error;
     const std::lock_guard lock(installed().mutex);
     installed().files.push_back(made.get());
     faceCount = uint32_t(count);
@@ -154,12 +158,12 @@ void RemoveFontMemResourceEx(platformFontFile* file) {
 platformError CreateFontIndirectW(const LOGFONTW& description, platformFont*& font) {
     const std::string family = platformNarrow(description.lfFaceName);
     const std::lock_guard lock(installed().mutex);
-    for (const platformFontFile* file : installed().files) {
+    for (platformFontFile* const file : installed().files) {
         for (const FT_Face face : file->faces) {
             if (!face->family_name || family != face->family_name || face->units_per_EM == 0)
                 continue;
             const double unit = double(description.lfHeight) / face->units_per_EM;
-            font = new platformFont{file->library, face, unit, description.lfWeight >= weightBold};
+            font = new platformFont{*file, face, unit, description.lfWeight >= weightBold};
             return ERROR_SUCCESS;
         }
     }
@@ -217,8 +221,9 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     target.pitch = int(bitmap.bytesPerRow);
     target.buffer = bitmap.bits.data();
     target.pixel_mode = FT_PIXEL_MODE_MONO;
-    const FT_Error error = FT_Outline_Get_Bitmap(font.library, outline, &target);
-    return error == FT_Err_Raster_Overflow ? ERROR_INVALID_PARAMETER : errorOf(error);
+    const FT_Error error = FT_Outline_Get_Bitmap(font.file.library, outline, &target);
+    return error == FT_Err_Raster_Overflow ? ERROR_INVALID_PARAMETER
+                                           : font.file.memory.outcome(error);
 }
 
 platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,
@@ -237,5 +242,5 @@ platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& 
         },
         0,
         0};
-    return errorOf(FT_Outline_Decompose(loaded, &calls, &recorder));
+    return font.file.memory.outcome(FT_Outline_Decompose(loaded, &calls, &recorder));
 }
