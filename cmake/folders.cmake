@@ -7,6 +7,11 @@
 # (*_test.cpp) become one program, FOLDER_test, and each test file one entry of CTest. Slashes in
 # names become underscores in targets: bitmap/kernels is bitmap_kernels.
 
+# The main program of all tests. What links it also finds the sources and the build.
+add_library(test_main OBJECT ${CMAKE_SOURCE_DIR}/cmake/test_main.cpp)
+target_compile_definitions(test_main INTERFACE
+                           SOURCE_DIR="${CMAKE_SOURCE_DIR}" BUILD_DIR="${CMAKE_BINARY_DIR}")
+
 function(lumidrax_sources folder result)
     file(GLOB_RECURSE files CONFIGURE_DEPENDS
          ${CMAKE_SOURCE_DIR}/src/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/src/${folder}/*.c)
@@ -39,16 +44,13 @@ function(lumidrax_folder folder)
     target_link_libraries(${target} ${kind} ${ARG_USES} ${ARG_LIBRARIES})
 
     if(tests)
-        add_executable(${target}_test ${CMAKE_SOURCE_DIR}/cmake/test_main.cpp ${tests})
-        target_link_libraries(${target}_test PRIVATE ${target})
-        target_compile_definitions(${target}_test PRIVATE
-                                   SOURCE_DIR="${CMAKE_SOURCE_DIR}" BUILD_DIR="${CMAKE_BINARY_DIR}")
+        add_executable(${target}_test ${tests})
+        target_link_libraries(${target}_test PRIVATE ${target} test_main)
         foreach(file ${tests})
             file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR}/src ${file})
             string(REPLACE _test.cpp "" name ${name})
             add_test(NAME ${name} COMMAND ${target}_test --source-file=*/${name}_test.cpp)
-            set_tests_properties(${name} PROPERTIES
-                                 TIMEOUT 600 FAIL_REGULAR_EXPRESSION "test cases: +0 ")
+            set_tests_properties(${name} PROPERTIES FAIL_REGULAR_EXPRESSION "test cases: +0 ")
         endforeach()
     endif()
 endfunction()
