@@ -154,11 +154,11 @@ TEST_CASE("tiles lie where a plain look-up puts them, at any angle and without a
 }
 
 TEST_CASE("every row and column of an upright tile prints, wherever the tile lies") {
-    // Places are in hundredths of a unit, and a pixel has 32 of these: edges follow from whole
+    // Places are in hundredths of a unit, and a pixel has eight of these: edges follow from whole
     // numbers alone.
-    constexpr int64_t kPixel = 32;
+    constexpr int64_t kPixel = 8;
     const auto edge = [](int64_t place) {
-        return static_cast<int32_t>(std::floor(static_cast<double>(2 * place + kPixel) / 64));
+        return static_cast<int32_t>(std::floor((static_cast<double>(place) + kPixel / 2) / kPixel));
     };
     // Along one axis of the device: where the viewport begins there, and which way.
     struct Side {
@@ -190,7 +190,7 @@ TEST_CASE("every row and column of an upright tile prints, wherever the tile lie
 
     constexpr int32_t kWidth = 75, kHeight = 58;
     Pictures page(kWidth, kHeight);
-    page.resolution(300);
+    page.resolution(1200);
     page.output.bandRows = 23;
     const std::string visual = Pictures::visual();
     uint32_t random = 1;
@@ -199,10 +199,11 @@ TEST_CASE("every row and column of an upright tile prints, wherever the tile lie
         return static_cast<int64_t>(random >> 8) % end;
     };
     for (int test = 0; test < 400; ++test) {
-        // Half of the places lie on the middle of a pixel, and half of the sizes are whole.
-        const auto place = [&] { return upTo(2) ? 16 + kPixel * upTo(60) : upTo(1900); };
+        // Whole tiles that begin in the middle of a pixel, perhaps far away, or any.
+        const bool isWhole = upTo(2);
+        const auto place = [&] { return isWhole ? kPixel / 2 + kPixel * upTo(7000) : upTo(500); };
         const auto size = [&](int64_t least, int64_t most) {
-            return upTo(2) ? kPixel * (least + upTo(most - least))
+            return isWhole ? kPixel * (least + upTo(most - least))
                            : kPixel * least + upTo(kPixel * (most - least));
         };
         const bool turned = upTo(2), isVisual = upTo(2);

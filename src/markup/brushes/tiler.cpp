@@ -6,6 +6,7 @@
 
 #include "markup/brushes/tiler.h"
 
+#include <cfloat>
 #include <map>
 
 xamlTiler::xamlTiler(const cmnMatrix& transform, const cmnRect& viewport, xamlTileMode mode)
@@ -15,8 +16,17 @@ xamlTiler::xamlTiler(const cmnMatrix& transform, const cmnRect& viewport, xamlTi
     const double width = double{viewport.x1} - viewport.x0;
     const double height = double{viewport.y1} - viewport.y0;
     const cmnMatrix m = transform.identity ? cmnMatrix() : transform;
-    right_ = {width * m.m11, width * m.m12};
-    below_ = {height * m.m21, height * m.m22};
+    // Over a page, what single precision takes from whole pixels would add up to rows and columns.
+    const auto wayOf = [](double length, float from, float to, float perUnitX, float perUnitY) {
+        const double rough = FLT_EPSILON * (std::fabs(double{from}) + std::fabs(double{to}));
+        const auto pixels = [&](double perUnit) {
+            const double way = length * perUnit, whole = std::round(way);
+            return std::fabs(way - whole) <= rough * std::fabs(perUnit) ? whole : way;
+        };
+        return Corner{pixels(perUnitX), pixels(perUnitY)};
+    };
+    right_ = wayOf(width, viewport.x0, viewport.x1, m.m11, m.m12);
+    below_ = wayOf(height, viewport.y0, viewport.y1, m.m21, m.m22);
     // A quarter turn may have left a trace of the other axis.
     const auto isTrace = [](double a, double b) { return std::fabs(a) <= std::fabs(b) * 1e-6; };
     const bool isTurned = isTrace(right_.x, below_.x) && isTrace(below_.y, right_.y);
