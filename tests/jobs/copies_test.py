@@ -92,15 +92,18 @@ class Copies(SheetsTest):
              "1 2 1 2 3 3"),
             ({"job": documents[0] + [duplex()]}, "1/2 1/2 3/- 3/-"),
         ]
-        for kind, (tickets, wanted) in itertools.product(self.PRINTERS, cases):
+        devices = (settings(0), settings(REPEAT_SHEET | SMART_COLLATE), settings(REPEAT_DOC),
+                   settings(REPEAT_SHEET | REPEAT_DOC) + LATE)
+
+        def check(kind, recorder, case):
+            tickets, wanted = case
             levels = dict(tickets)
             printer = self.printer_of(kind, levels.pop("user", None))
-            for recorder in (settings(0), settings(REPEAT_SHEET | SMART_COLLATE),
-                             settings(REPEAT_DOC), settings(REPEAT_SHEET | REPEAT_DOC) + LATE):
-                with self.subTest(kind, recorder=recorder, tickets=tickets):
-                    _, out = self.record(job(**levels), recorder, printer=printer)
-                    found = " ".join(map(str, printed(out, repeats_jobs=kind != "PPD")))
-                    self.assertEqual(found, wanted)
+            _, out = self.record(job(**levels), recorder, printer=printer)
+            found = " ".join(map(str, printed(out, repeats_jobs=kind != "PPD")))
+            self.assertEqual(found, wanted)
+
+        self.each(check, itertools.product(self.PRINTERS, devices, cases))
 
     def test_a_device_is_told_what_it_has_to_make(self):
         """D and S are documents and sheets, with the copies that the device is told."""

@@ -65,9 +65,7 @@ class SeveralPages(SheetsTest):
         ways = ("Portrait", "Landscape", "ReversePortrait", "ReverseLandscape")
         cases = list(itertools.product([6], directions, ways))
         cases += itertools.product(self.GRIDS, ["RightBottom"], ways[:2])
-        for case in cases:
-            with self.subTest(case):
-                self.check_grid(*case)
+        self.each(self.check_grid, cases)
 
     def test_sheets_whose_size_is_given_wide(self):
         """They are the same sheets."""
@@ -186,9 +184,10 @@ class Sheets(SheetsTest):
         return " ".join(map(str, self.paper(document, settings)))
 
     def check(self, cases, settings=""):
-        for count, entries, wanted in cases:
-            with self.subTest(wanted):
-                self.assertEqual(self.sheets(numbered(count, *entries), settings), wanted)
+        def check(count, entries, wanted):
+            self.assertEqual(self.sheets(numbered(count, *entries), settings), wanted)
+
+        self.each(check, cases)
 
     def test_front_covers(self):
         def front(option):
@@ -293,8 +292,7 @@ class Sheets(SheetsTest):
         front = feature("PageForceFrontSide", "ForceFrontSide")
         twice = element("ParameterInit", "PageCopies", value(2))
 
-        # Entries of the document and of its second page.
-        for count, entries, second, wanted in (
+        cases = [  # entries of the document and of its second page
             (1, [], [], "1"),
             (5, [], [], "1/2 3/4 5"),
             (6, [printed_sides("1-5")], [], "1/2 3/4 5"),
@@ -310,14 +308,17 @@ class Sheets(SheetsTest):
             (2, [cover("Front", "PrintBack", media(1)), cover("Back", "BlankCover", media(2)),
                  interleaves("BlankInterleaves", media(3))], [], "-/1@1 2 -@3 -@2"),
             (5, [], [poster(4)], "1 2 2 2 2 3/4 5"),
-        ):
+        ]
+
+        def check(device, case):
+            count, entries, second, wanted = case
             document = numbered(count, duplex(), *entries)
             if second:
                 document.pages[1].ticket = ticket(*second)
-            for settings, by_hand in self.DEVICES:
-                with self.subTest(wanted, settings=settings):
-                    found = " ".join(map(str, self.paper(document, settings, by_hand)))
-                    self.assertEqual(found.replace("/-", ""), wanted)
+            found = " ".join(map(str, self.paper(document, *device)))
+            self.assertEqual(found.replace("/-", ""), wanted)
+
+        self.each(check, itertools.product(self.DEVICES, cases))
 
     def test_all_together(self):
         self.check([
@@ -421,15 +422,17 @@ class Strips(SheetsTest):
     def test_the_gutter_cuts_nothing_off_fitted_pages(self):
         printer = self.printer(dpi=300)
         mirror = feature("PageMirrorImage", "MirrorImageWidth")
-        for edge, (count, *entries) in itertools.product(
-            self.EDGES, ((4, n_up(2)), (8, n_up(4)), (8, n_up(4), mirror), (2, self.FIT),
-                         (1, self.FIT, poster(4)))
-        ):
-            with self.subTest(edge=edge, entries=entries):
-                bound = self.bound(edge, wide=n_up(2) in entries)
-                sides = self.sides(framed(count, *bound, *entries), printer)
-                self.assertFramesWhole(sides)
-                self.assertGutterAt(edge, sides)
+
+        def check(edge, case):
+            count, *entries = case
+            bound = self.bound(edge, wide=n_up(2) in entries)
+            sides = self.sides(framed(count, *bound, *entries), printer)
+            self.assertFramesWhole(sides)
+            self.assertGutterAt(edge, sides)
+
+        self.each(check, itertools.product(self.EDGES, (
+            (4, n_up(2)), (8, n_up(4)), (8, n_up(4), mirror), (2, self.FIT),
+            (1, self.FIT, poster(4)))))
 
     def test_the_gutter_of_wide_pages(self):
         printer = self.printer(dpi=300)

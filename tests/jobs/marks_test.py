@@ -88,43 +88,48 @@ class TextWatermarks(SheetsTest):
                 self.assertAt(side, WIDTH - 5 - size[0], HEIGHT - 7 - size[1], size)
 
     def test_text_is_whole_at_the_edges_and_in_tiles(self):
-        for more in ({}, {"Italic": 1, "Bold": 1}, {"Outline": 1}, {"Angle": 30}, {"family": "@F"}):
-            with self.subTest(more):
-                whole = self.side("Final", FontSize=48, **more)
-                for corner in ("TopLeft", "BottomRight"):
-                    side = self.side("Final", FontSize=48, placement=corner, **more)
-                    self.assertAlmostEqual(ink(side) / ink(whole), 1, delta=0.01)
-                tiles = self.side("Final", FontSize=48, placement="Tiled", **more)
-                first = self.side("Final", FontSize=48, placement="TopLeft", **more)
-                self.assertAlmostEqual(ink(tiles.crop(box(first))) / ink(whole), 1, delta=0.03)
-                self.assertGreater(ink(tiles), 2 * ink(whole))
+        def check(more):
+            whole = self.side("Final", FontSize=48, **more)
+            for corner in ("TopLeft", "BottomRight"):
+                side = self.side("Final", FontSize=48, placement=corner, **more)
+                self.assertAlmostEqual(ink(side) / ink(whole), 1, delta=0.01)
+            tiles = self.side("Final", FontSize=48, placement="Tiled", **more)
+            first = self.side("Final", FontSize=48, placement="TopLeft", **more)
+            self.assertAlmostEqual(ink(tiles.crop(box(first))) / ink(whole), 1, delta=0.03)
+            self.assertGreater(ink(tiles), 2 * ink(whole))
+
+        self.each(check, [({},), ({"Italic": 1, "Bold": 1},), ({"Outline": 1},), ({"Angle": 30},),
+                          ({"family": "@F"},)])
 
     def test_text_is_whole_between_unequal_margins_however_the_page_is_turned(self):
         printer = self.printer(margins=(2, 4, 22, 36), dpi=300)
         office = "samples/ppd_printer"  # turns the backs for the short edge
 
-        def printed(placement, turn, printer):
-            mark = text_watermark("DRAFT", FONT, placement=placement)
-            return [ink(side) for side in self.sides(empty(2, mark, *turn), printer)]
+        def check(printer, *turn):
+            def printed(placement):
+                mark = text_watermark("DRAFT", FONT, placement=placement)
+                return [ink(side) for side in self.sides(empty(2, mark, *turn), printer)]
+
+            whole = printed("Center")
+            for corner in ("TopLeft", "BottomRight"):
+                self.assertNear(printed(corner), whole, 0.02 * whole[0])
 
         mirror = feature("PageMirrorImage", "MirrorImageHeight")
         left, top = (binding("Bind" + edge, micrometres(20)) for edge in ("Left", "Top"))
-        for printer, *turn in ((printer, orientation("Landscape")),
-                               (printer, orientation("ReverseLandscape")),
-                               (printer, orientation("ReversePortrait")),
-                               (printer, feature("PageMirrorImage", "MirrorImageWidth")),
-                               (printer, mirror),
-                               (printer, feature("kel:PageRotate180", "kel:Rotate180")),
-                               (office, duplex("TwoSidedShortEdge")),
-                               (printer, top),
-                               (office, binding("BindLeft", micrometres(WIDTH))),
-                               (printer, top, mirror),
-                               (printer, left, duplex(), orientation("Landscape")),
-                               (office, top, duplex("TwoSidedShortEdge"))):
-            whole = printed("Center", turn, printer)
-            for corner in ("TopLeft", "BottomRight"):
-                with self.subTest(turn=turn, corner=corner):
-                    self.assertNear(printed(corner, turn, printer), whole, 0.02 * whole[0])
+        self.each(check, [
+            (printer, orientation("Landscape")),
+            (printer, orientation("ReverseLandscape")),
+            (printer, orientation("ReversePortrait")),
+            (printer, feature("PageMirrorImage", "MirrorImageWidth")),
+            (printer, mirror),
+            (printer, feature("kel:PageRotate180", "kel:Rotate180")),
+            (office, duplex("TwoSidedShortEdge")),
+            (printer, top),
+            (office, binding("BindLeft", micrometres(WIDTH))),
+            (printer, top, mirror),
+            (printer, left, duplex(), orientation("Landscape")),
+            (office, top, duplex("TwoSidedShortEdge")),
+        ])
 
     def test_colour_layer_and_usage(self):
         def marked(**more):

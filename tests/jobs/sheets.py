@@ -1,5 +1,6 @@
 """Pages that tell their number by their colour, and printers for them. At 96 dpi a pixel is a unit
 of the page."""
+import concurrent.futures
 import pathlib
 import shutil
 import subprocess
@@ -68,6 +69,13 @@ class SheetsTest(unittest.TestCase):
         if module:
             shutil.copy(RECORDER, folder)
         return folder
+
+    def each(self, check, cases):
+        """Checks all cases, each with its own arguments; some jobs run beside each other."""
+        with concurrent.futures.ThreadPoolExecutor(4) as pool:
+            for case, checked in [(case, pool.submit(check, *case)) for case in cases]:
+                with self.subTest(case):
+                    checked.result()
 
     def sides(self, document, printer=None):
         job = Job(document, printer or self.printer())
