@@ -11,7 +11,15 @@
 enum xamlEdgeUse : uint8_t {
     xamlEdgeFilled = 0x1,
     xamlEdgeStroked = 0x2,
+    xamlEdgeDot = 0x4,  // with the one before: all points of the figure are the same
 };
+
+inline bool xamlHasLength(const xamlShape& shape, const xamlFigure_t& figure) {
+    const xamlSegment_t& last = shape.segments[figure.firstSegment + figure.segmentCount - 1];
+    const cmnVec2* points = &shape.points[shape.segments[figure.firstSegment].firstPoint];
+    return std::any_of(points, &shape.points[last.firstPoint] + last.pointCount,
+                       [&](cmnVec2 point) { return !cmnVec2Equal(point, *points); });
+}
 
 // Edges that follow each other in a figure and have the same uses.
 struct xamlEdgeRun {
@@ -29,6 +37,16 @@ struct xamlEdgeRun {
             visit(points[i], points[i + 1]);
         visit(points[first + count - 1], points[end]);
     }
+    // The lines that a pen draws. Of those without length it draws only dots.
+    template <class Visit>
+    void eachLine(const xamlShape& shape, Visit&& visit) const {
+        eachEdge(shape, [&](cmnVec2 p, cmnVec2 q) {
+            if ((uses & xamlEdgeDot) || !cmnVec2Equal(p, q))
+                visit(p, q);
+        });
+    }
+    // Of a dot.
+    bool isClosed() const { return end == first; }
 };
 
 // Calls visit(run) for all edges of a shape, those included that close its figures. Such an edge is
@@ -39,6 +57,7 @@ void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
         if (figure.segmentCount == 0)
             continue;
         const uint32_t start = shape.segments[figure.firstSegment].firstPoint;
+        const int stroke = xamlEdgeStroked | (xamlHasLength(shape, figure) ? 0 : xamlEdgeDot);
         xamlEdgeRun run{start, 0, 0, 0};
         const auto flush = [&](uint32_t end) {
             if (run.count > 0) {
@@ -49,9 +68,8 @@ void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
             run.count = 0;
         };
         const auto add = [&](uint32_t edges, bool stroked) {
-            const uint8_t uses =
-                static_cast<uint8_t>((figure.flags & xamlFigureFilled ? xamlEdgeFilled : 0) |
-                                     (stroked ? xamlEdgeStroked : 0));
+            const uint8_t uses = static_cast<uint8_t>(
+                (figure.flags & xamlFigureFilled ? xamlEdgeFilled : 0) | (stroked ? stroke : 0));
             if (uses != run.uses)
                 flush(run.first + run.count);
             run.uses = uses;
@@ -72,15 +90,6 @@ void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
     }
 }
 
-// Calls visit(from, to) for the edges of a shape that have a use.
-template <class Visit>
-void xamlEachEdge(const xamlShape& shape, xamlEdgeUse use, Visit&& visit) {
-    xamlEachEdgeRun(shape, [&](const xamlEdgeRun& run) {
-        if (run.uses & use)
-            run.eachEdge(shape, visit);
-    });
-}
-
 // The runs of a shape from top to bottom. A band looks only at those that reach into its rows, and
 // passes by the others in groups: a long curve and a plan of small figures in any order cost it
 // what is near it.
@@ -93,14 +102,17 @@ class xamlEdgeIndex {
         groups_.clear();
     }
 
-    // Calls visit(from, to) for the edges of the shape that have a use and come within `reach`
-    // pixels of the rectangle's rows, and for some others. All of them when there is no index.
+    // Calls visit(run) for the edges of the shape that have a use and come within `reach` pixels of
+    // the rectangle's rows, and for some others. All of them when there is no index.
     template <class Visit>
     void eachNear(const xamlShape& shape, const cmnRectInt& rect, float reach, xamlEdgeUse use,
                   Visit&& visit) const {
         if (runs_.empty()) {
             cmnMeter::charge(cmnCost::point, shape.points.size());
-            return xamlEachEdge(shape, use, visit);
+            return xamlEachEdgeRun(shape, [&](const xamlEdgeRun& run) {
+                if (run.uses & use)
+                    visit(run);
+            });
         }
         // Edges cover pixels up to one beyond them.
         const float top = static_cast<float>(rect.y0) - reach - 1;
@@ -119,7 +131,7 @@ class xamlEdgeIndex {
                 if (run->bottom < top || run->top > bottom || !(run->edges.uses & use))
                     continue;
                 points += run->edges.count;
-                run->edges.eachEdge(shape, visit);
+                visit(run->edges);
             }
             cmnMeter::charge(cmnCost::point, points);
         }

@@ -162,6 +162,8 @@ void xamlStrokeFill::open(std::span<const StrokePoint> line, xamlCap startCap, x
     cap(line.back().at, before.direction, endCap);
     left_.insert(left_.end(), right_.rbegin(), right_.rend());
     write(left_.begin(), left_.end());
+    if (line.size() == 2 && before.room < half_ / 2 && xamlCapsMark(startCap, endCap))
+        coverPixel(cmnVec2Midpoint(line[0].at, line[1].at));
 }
 
 void xamlStrokeFill::closed(std::span<const StrokePoint> line) {
@@ -178,10 +180,23 @@ void xamlStrokeFill::closed(std::span<const StrokePoint> line) {
 }
 
 void xamlStrokeFill::dot(cmnVec2 at, cmnVec2 direction, xamlCap startCap, xamlCap endCap) {
-    if (startCap == xamlCapFlat && endCap == xamlCapFlat)
+    if (!xamlCapsMark(startCap, endCap))
         return;
     left_.clear();
     cap(at, cmnVec2Negate(direction), startCap);
     cap(at, direction, endCap);
+    write(left_.begin(), left_.end());
+    coverPixel(at);
+}
+
+// For dots, and lines that are hardly longer: their caps alone might fall between the pixels.
+void xamlStrokeFill::coverPixel(cmnVec2 at) {
+    if (!pen_.dotPixel)
+        return;
+    // Turns the same way as all pieces.
+    const float y = pen_.dotPixel->determinant() > 0 ? 1.0f : -1.0f;
+    left_.clear();
+    for (const cmnVec2 corner : {cmnVec2{-1, -y}, {-1, y}, {1, y}, {1, -y}})
+        left_.push_back(cmnVec2Add(at, pen_.dotPixel->transformPoint(corner)));
     write(left_.begin(), left_.end());
 }

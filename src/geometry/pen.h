@@ -14,6 +14,11 @@ enum xamlCap : uint8_t {
     xamlCapTriangle = 3,
 };
 
+// Whether a line without length leaves a dot.
+constexpr bool xamlCapsMark(xamlCap start, xamlCap end) {
+    return start != xamlCapFlat || end != xamlCapFlat;
+}
+
 enum xamlJoin : uint8_t {
     xamlJoinMiter = 0,
     xamlJoinBevel = 1,
@@ -24,10 +29,14 @@ enum xamlJoin : uint8_t {
 struct xamlPen_t {
     using Dashes = xamlVector<float>;
 
-    float dashOffset = 0;          // in thicknesses, as the dashes are
-    float miterLimit = 10;         // longest miter, from the vertex, in half thicknesses
-    float thickness = 1;           // in the geometry's units
-    cmnMatrix nib;                 // makes the round pen an ellipse; dashes keep their lengths
+    float dashOffset = 0;   // in thicknesses, as the dashes are
+    float miterLimit = 10;  // longest miter, from the vertex, in half thicknesses
+    float thickness = 1;    // in the geometry's units
+    cmnMatrix nib;          // makes the round pen an ellipse; dashes keep their lengths
+    cmnVec2 aside;          // from the line to where the nib follows it
+    // Leads from the square between (-1, -1) and (1, 1) to what each dot covers besides its caps,
+    // around its place, before the nib is applied.
+    std::optional<cmnMatrix> dotPixel;
     uint32_t deviceThickness = 0;  // of a thin stroke, in device pixels; 0: not computed
     float pixelAspect = 1;  // along the finer axis of the device it is so many times as thick
     xamlCap dashCap = xamlCapFlat;

@@ -239,7 +239,8 @@ bool xamlGeometry::collectEdges(const cmnRectInt& rect, ScanContext& context) co
             {p.x + (cmnPixelMiddle(0) - p.y) * slope, slope, 0, end - 1, winding, head});
         head = static_cast<uint32_t>(edges.size());
     };
-    edges_.eachNear(shape, rect, 0, xamlEdgeFilled, add);
+    edges_.eachNear(shape, rect, 0, xamlEdgeFilled,
+                    [&](const xamlEdgeRun& run) { run.eachEdge(shape, add); });
     return !edges.empty() && finite == 0;
 }
 

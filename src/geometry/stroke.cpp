@@ -20,15 +20,15 @@ using Line = xamlShape::Vector<StrokePoint>;
 
 // The figure's points in the pen's units, each with the line that begins there. False when a number
 // is not finite.
-bool collect(const xamlShape& shape, const xamlFigure_t& figure, const cmnMatrix& toPen,
-             Line& line) {
+bool collect(const xamlShape& shape, const xamlFigure_t& figure, const xamlPen_t& pen,
+             const cmnMatrix& toPen, Line& line) {
     line.clear();
     float finite = 0;
     for (uint32_t i = 0; i < figure.segmentCount; ++i) {
         const xamlSegment_t& segment = shape.segments[figure.firstSegment + i];
         const cmnVec2* points = &shape.points[segment.firstPoint];
         for (uint32_t k = line.empty() ? 0 : 1; k < segment.pointCount; ++k) {
-            const cmnVec2 point = toPen.transformPoint(points[k]);
+            const cmnVec2 point = toPen.transformPoint(cmnVec2Add(points[k], pen.aside));
             finite += (point.x - point.x) + (point.y - point.y);
             const bool insideCurve = (segment.flags & (xamlLineFromBezier | xamlLineFromArc)) &&
                                      k > 0 && k + 1 < segment.pointCount;
@@ -53,7 +53,7 @@ bool isStroked(const xamlShape& shape, const xamlFigure_t& figure) {
 
 void strokeFigure(const xamlShape& shape, const xamlFigure_t& figure, const xamlPen_t& pen,
                   const cmnMatrix& toPen, Line& line, xamlStroker& stroker) {
-    if (!collect(shape, figure, toPen, line))
+    if (!collect(shape, figure, pen, toPen, line))
         return;
     const bool closed = (figure.flags & xamlFigureClosed) != 0;
     if (line.size() == 1) {

@@ -188,7 +188,7 @@ cmnRectInt xamlGeometry::collectLines(const cmnRectInt& rect, uint32_t width, fl
     const auto add = [&](cmnVec2 p, cmnVec2 q) {
         cmnRect box = boxOf(p, q);
         if (box.y1 < near.y0 || box.y0 > near.y1 || box.x1 < near.x0 || box.x0 > near.x1 ||
-            cmnVec2Equal(p, q) || !std::isfinite(p.x + p.y + q.x + q.y))
+            !std::isfinite(p.x + p.y + q.x + q.y))
             return;
         if (!cmnRectHolds(near, box)) {
             if (!cutFar(rect, p, q))
@@ -209,7 +209,11 @@ cmnRectInt xamlGeometry::collectLines(const cmnRectInt& rect, uint32_t width, fl
         context.lines.push_back({p, q, own});
         marked = cmnRectUnion(marked, own);
     };
-    edges_.eachNear(shape, rect, reach, xamlEdgeStroked, add);
+    const bool hasCaps = xamlCapsMark(context.thinPen->startCap, context.thinPen->endCap);
+    edges_.eachNear(shape, rect, reach, xamlEdgeStroked, [&](const xamlEdgeRun& run) {
+        if (!(run.uses & xamlEdgeDot) || run.isClosed() || hasCaps)
+            run.eachLine(shape, add);
+    });
     return marked;
 }
 

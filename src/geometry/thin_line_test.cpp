@@ -30,6 +30,24 @@ TEST_CASE("only stroked lines are drawn, the closing one of closed figures only"
     CHECK(thin(u"M 0,0 L 3,0", 0, 4, 4).count() == 0);
 }
 
+TEST_CASE("a figure without length is a dot when it is closed or the pen has caps") {
+    for (const uint32_t thickness : {1u, 3u}) {
+        xamlPen_t pen;
+        pen.deviceThickness = thickness;
+        const auto covered = [&](std::u16string_view data) {
+            return drawnThin(*parseShape(data), 20, 20, pen).count();
+        };
+        const int dot = static_cast<int>(thickness * thickness);
+        CHECK(covered(u"M 9,9 L 9,9 9,9") == 0);
+        CHECK(covered(u"M 9,9 L 9,9 Z") == dot);
+        // A corner that is given twice is none.
+        const int corner = covered(u"M 2,2 L 12,9 5,15");
+        pen.endCap = xamlCapRound;
+        CHECK(covered(u"M 9,9 L 9,9 9,9") == dot);
+        CHECK(covered(u"M 2,2 L 2,2 12,9 12,9 5,15") == corner);
+    }
+}
+
 TEST_CASE("wider lines and devices whose pixels are not square") {
     CHECK(thin(u"M 3,1 L 3,3", 2, 6, 5).text() == "..##..\n..##..\n..##..\n..##..\n......\n");
     CHECK(thin(u"M 1,3 L 3,3", 3, 5, 6).text() == ".....\n.....\n#####\n#####\n#####\n.....\n");

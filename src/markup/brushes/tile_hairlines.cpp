@@ -75,8 +75,10 @@ struct EdgePair {
 void keepAlong(const EdgePair& edges, const EdgePair& ends, xamlShape& shape) {
     using Side = EdgePair::Side;
     const auto eachLine = [&](const auto& visit) {
-        xamlEachEdge(shape, xamlEdgeStroked,
-                     [&](cmnVec2 p, cmnVec2 q) { visit(p, q, edges.sideOf(p, q)); });
+        xamlEachEdgeRun(shape, [&](const xamlEdgeRun& run) {
+            if (run.uses & xamlEdgeStroked)
+                run.eachLine(shape, [&](cmnVec2 p, cmnVec2 q) { visit(p, q, edges.sideOf(p, q)); });
+        });
     };
     bool atFrom = false, atTo = false;
     eachLine([&](cmnVec2, cmnVec2, Side side) {

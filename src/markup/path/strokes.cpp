@@ -13,39 +13,13 @@
 #include <cfloat>
 #include <cmath>
 
-#include "config/config.h"
 #include "geometry/stroke.h"
 #include "markup/elements/canvas.h"
 #include "markup/factory.h"
+#include "markup/path/device_pen.h"
 #include "markup/path/path.h"
 
 namespace {
-
-uint32_t wholePixels(double length) {
-    return static_cast<uint32_t>(std::max(cmnRoundToPixel(length), 0));
-}
-
-// Stretches the plane, where it has to, until the matrix makes no unit of it shorter than 1.
-cmnMatrix stretchToOne(const cmnMatrix& m) {
-    // A circle becomes an ellipse, whose axes are at right angles in the plane, too. The squares of
-    // the two are the eigenvalues of M M'.
-    const double xx = double{m.m11} * m.m11 + double{m.m12} * m.m12,
-                 xy = double{m.m11} * m.m21 + double{m.m12} * m.m22,
-                 yy = double{m.m21} * m.m21 + double{m.m22} * m.m22;
-    const double area = double{m.m11} * m.m22 - double{m.m12} * m.m21;
-    const double apart = std::hypot(xx - yy, 2 * xy), longer = (xx + yy + apart) / 2,
-                 shorter = area * area / longer;
-    if (!(shorter > 0) || shorter >= 1)
-        return {};
-    const double alongShorter = 1 / std::sqrt(shorter),
-                 alongLonger = std::max(1 / std::sqrt(longer), 1.0);
-    const double mean = (alongLonger + alongShorter) / 2;
-    const double rest = apart > 0 ? (alongLonger - alongShorter) / 2 / apart : 0;
-    const auto x = static_cast<float>(mean + rest * (xx - yy)),
-               y = static_cast<float>(mean - rest * (xx - yy)),
-               both = static_cast<float>(rest * 2 * xy);
-    return {x, both, both, y, 0, 0};
-}
 
 class StrokeConversion {
   public:
@@ -60,9 +34,10 @@ class StrokeConversion {
     void pathStrokeFill() {
         if (!(path_.pen->thickness > 0) || !path_.data)
             return dropStroke();
-        if (_thinStroke())
+        xamlFitPen(*path_.pen, toDevice_, walker_);
+        if (path_.pen->deviceThickness)
             keepStroke();
-        else if (!widenPen() && isFrame())
+        else if (path_.pen->nib.identity && isFrame())
             toRects();
         else
             toOutline();
@@ -73,62 +48,6 @@ class StrokeConversion {
     void dropStroke() {
         path_.stroke().reset();
         path_.pen.reset();
-    }
-
-    // Pixels of the device's finer axis to one of its coarser axis.
-    float pixelAspect() const {
-        const auto [low, high] = std::minmax(walker_.xRes, walker_.yRes);
-        return static_cast<float>(high) / static_cast<float>(low);
-    }
-    // From 1/96 inch; at least one.
-    uint32_t widthInPixels(float width) const {
-        return std::max(wholePixels(double{width} * std::min(walker_.xRes, walker_.yRes) / 96), 1u);
-    }
-    uint32_t thinnest() const { return widthInPixels(walker_.configuration.thinStrokeMinWidth()); }
-
-    // Whether the stroke is a thin one, whose pen then has its thickness in device pixels.
-    bool _thinStroke() {
-        const cfgBase& configuration = walker_.configuration;
-        xamlPen_t& pen = *path_.pen;
-        if (!configuration.flattenThinStrokesEnabled() || pen.dashes)
-            return false;
-        const uint32_t thickest =
-            std::max(widthInPixels(configuration.thinStrokeMaxWidth()), thinnest());
-        const auto inPixels = [&](float scale) {
-            return std::max(wholePixels(double{pen.thickness} * scale), thinnest());
-        };
-        if (inPixels(scale_) > thickest)
-            return false;
-        pen.pixelAspect = pixelAspect();
-        pen.deviceThickness = inPixels(scale_ / pen.pixelAspect);
-        return true;
-    }
-
-    // Outlines may fall between the pixels unless they are as wide as the thinnest line, and a
-    // little more for rounding, whatever way the line runs. True when the pen is too thin for that;
-    // its nib is widened then.
-    bool widenPen() {
-        if (!walker_.configuration.flattenThinStrokesEnabled())
-            return false;
-        xamlPen_t& pen = *path_.pen;
-        const float least = static_cast<float>(thinnest()) + 1.0f / 256;
-        const auto low = static_cast<float>(std::min(walker_.xRes, walker_.yRes));
-        cmnMatrix inThinnestLines = toDevice_;
-        inThinnestLines.scale(pen.thickness / least * low / static_cast<float>(walker_.xRes),
-                              pen.thickness / least * low / static_cast<float>(walker_.yRes));
-        pen.nib = stretchToOne(inThinnestLines);
-        return !pen.nib.identity;
-    }
-
-    // With round numbers both edges of a thinnest line would lie on centres of pixels, and take
-    // them.
-    void moveOffCenters(xamlGeometry& line) const {
-        cmnMatrix back, aside;
-        if (!toDevice_.invert(&back))
-            return;
-        const cmnVec2 way = back.transformDirection({1.0f / 64, 1.0f / 64});
-        aside.translate(way.x, way.y);
-        line.applyTransform(aside);
     }
 
     // The shape for the stroke, without curves and transform: the path's own when nothing else
@@ -177,8 +96,6 @@ class StrokeConversion {
 
     void toOutline() {
         cmnRef<xamlGeometry> shape = line();
-        if (!path_.pen->nib.identity)
-            moveOffCenters(*shape);
         if (xamlStrokeOutline(*shape, *path_.pen, scale_, walker_, *shape,
                               walker_.visibleUnder(toDevice_)))
             fillWithStroke(std::move(shape));

@@ -170,6 +170,44 @@ TEST_CASE("lines are as wide as the thinnest one in every direction, however the
     CHECK(page.count(0) == 50);
 }
 
+TEST_CASE("every dot prints, wherever it lies between the pixels") {
+    // 20 rows of 20 dots, at least 3 pixels apart: as figures without length and as dashes.
+    std::string points, rows;
+    for (int i = 0; i < 20; ++i) {
+        const std::string y = std::to_string(3 + i * 1.73);
+        rows += " M 50," + y + " h 32.9";
+        for (int k = 0; k < 20; ++k)
+            points += " M " + std::to_string(50 + k * 1.73) + "," + y + " h 0";
+    }
+    TestRender page(400, 400, TestRender::withThinStrokes());
+    page.resolution(300);
+    for (const std::string transform :
+         {"1,0,0,1,0,0", "0.7,0.7,-0.7,0.7,10,0", "-1,0,0,0.6,130,0"}) {
+        for (const std::string cap : {"Round", "Square", "Triangle"}) {
+            for (const double thickness : {0.05, 0.34}) {
+                CAPTURE(transform);
+                CAPTURE(cap);
+                CAPTURE(thickness);
+                const std::string pen = "<Path Stroke='#000000' StrokeThickness='" +
+                                        std::to_string(thickness) + "' RenderTransform='" +
+                                        transform + "' StrokeStartLineCap='" + cap +
+                                        "' StrokeEndLineCap='" + cap + "' StrokeDashCap='" + cap;
+                page.render(pen + "' Data='" + points + "'/>");
+                CHECK(page.count(0) == 400);
+                page.render(pen + "' StrokeDashArray='0 " + std::to_string(1.73 / thickness) +
+                            "' Data='" + rows + "'/>");
+                CHECK(page.count(0) >= 400);
+                CHECK(page.count(0) < 520);
+            }
+        }
+    }
+    // Where pixels meet a dot takes one of them.
+    page.render(
+        "<Path Stroke='#000000' StrokeThickness='0.4' StrokeDashArray='0 8' "
+        "StrokeDashCap='Round' Data='M 3.2,3.2 h 33'/>");
+    CHECK(page.count(0) == 11);
+}
+
 TEST_CASE("lines on round numbers are equally wide wherever they lie") {
     // Both edges lie on centres of pixels.
     const std::string stroke = "Stroke='#000000' StrokeThickness='0.96'", fill = "Fill='#000000'";
