@@ -115,52 +115,58 @@ void xamlTile::repeatEdges(const xamlTiler& tiler) {
     const int32_t width = part.x1 - part.x0, height = part.y1 - part.y0;
     std::vector<Span> spans(static_cast<size_t>(height));
     for (int32_t y = 0; y < height; ++y) {
-        const Span inner = tiler.innerSpan(part.y0 + y);
-        const int32_t start = std::max(inner.start - part.x0, 0),
-                      end = std::min(inner.end - part.x0, width);
-        if (start < end)
-            spans[static_cast<size_t>(y)] = {start, end};
+        Span& span = spans[static_cast<size_t>(y)];
+        span = tiler.innerSpan(part.y0 + y);
+        span.start = std::max(span.start - part.x0, 0);
+        span.end = std::min(span.end - part.x0, width);
+        if (span.isEmpty())
+            span = {};
     }
-    // Up and down first, since a level edge that is a little turned has long steps.
-    for (int distance = 0; distance < 2; ++distance) {
-        const std::vector<Span> inner = spans;
-        const auto extend = [&](int32_t y, int32_t from) {
-            if (from < 0 || from >= height)
-                return;
-            const Span other = inner[static_cast<size_t>(from)];
-            Span& own = spans[static_cast<size_t>(y)];
-            const auto take = [&](int32_t x0, int32_t x1) {
-                if (x0 < x1)
-                    rows.copy(rows, x0, from, x0, y, x1 - x0);
-            };
-            if (other.start == other.end)
-                return;
-            if (own.start == own.end) {
-                take(other.start, other.end);
-                own = other;
-                return;
-            }
-            take(other.start, std::min(other.end, own.start));
-            take(std::max(other.start, own.end), other.end);
-            own = {std::min(own.start, other.start), std::max(own.end, other.end)};
-        };
-        for (int32_t y = 0; y < height; ++y) {
-            extend(y, y - 1);
-            extend(y, y + 1);
-        }
+    const auto sideways = [&](bool steep) {
         for (int32_t y = 0; y < height; ++y) {
             Span& span = spans[static_cast<size_t>(y)];
-            if (span.start == span.end)
+            if (span.isEmpty())
                 continue;
-            if (span.start > 0) {
+            if (span.steepStart == steep && span.start > 0) {
                 rows.copy(rows, span.start, y, span.start - 1, y, 1);
                 --span.start;
             }
-            if (span.end < width) {
+            if (span.steepEnd == steep && span.end < width) {
                 rows.copy(rows, span.end - 1, y, span.end, y, 1);
                 ++span.end;
             }
         }
+    };
+    const auto upAndDown = [&] {
+        const std::vector<Span> before = spans;
+        for (int32_t y = 0; y < height; ++y) {
+            Span& own = spans[static_cast<size_t>(y)];
+            for (const int32_t from : {y - 1, y + 1}) {
+                const Span other =
+                    from < 0 || from >= height ? Span{} : before[static_cast<size_t>(from)];
+                const auto take = [&](int32_t x0, int32_t x1) {
+                    if (x0 < x1)
+                        rows.copy(rows, x0, from, x0, y, x1 - x0);
+                };
+                if (other.isEmpty())
+                    continue;
+                if (own.isEmpty()) {
+                    take(other.start, other.end);
+                    own = other;
+                    continue;
+                }
+                take(other.start, std::min(other.end, own.start));
+                take(std::max(other.start, own.end), other.end);
+                own.start = std::min(own.start, other.start);
+                own.end = std::max(own.end, other.end);
+            }
+        }
+    };
+    // Across each edge, so that rows and columns go on: a flat one may have long steps.
+    for (int distance = 0; distance < 2; ++distance) {
+        sideways(true);
+        upAndDown();
+        sideways(false);
     }
 }
 

@@ -278,7 +278,7 @@ TEST_CASE("level rows of a sheared tile print once each, wherever the tile lies"
                 for (int x = 0; x < 75; ++x)
                     wrong += (page.at(x, y) >> 8 & 255) !=
                              (Pictures::colorAt(0, (y - at - 1 + 36) % 12 / 2) >> 8 & 255);
-            CHECK(wrong < 75);  // pixels on the slanted edges, but no row
+            CHECK(wrong == 0);
         }
     }
 }

@@ -124,19 +124,26 @@ void xamlTiler::eachVisible(const cmnRectInt& rect,
 }
 
 xamlTiler::Span xamlTiler::innerSpan(int32_t y) const {
-    double first = cmnIntMin, last = cmnIntMax;
+    Span span{cmnIntMin, cmnIntMax};
     for (const Axis& axis : {across_, down_}) {
         const double place =
             axis.at({corner_.x + cmnPixelMiddle(0), corner_.y + cmnPixelMiddle(y)});
         const double low = (std::fabs(axis.x) + std::fabs(axis.y)) / 64, high = 1 - low;
-        if (axis.x == 0 && (place < low || place > high))
-            return {};
-        if (axis.x == 0)
+        if (axis.x == 0) {
+            if (place < low || place > high)
+                return {};
             continue;
+        }
+        const bool isSteep = std::fabs(axis.x) > std::fabs(axis.y);
         const auto [from, to] = std::minmax({(low - place) / axis.x, (high - place) / axis.x});
-        first = std::max(first, from);
-        last = std::min(last, to);
+        if (const int32_t start = cmnCeilToInt(from); start > span.start) {
+            span.start = start;
+            span.steepStart = isSteep;
+        }
+        if (const int32_t end = cmnFloorToInt(to) + 1; end < span.end) {
+            span.end = end;
+            span.steepEnd = isSteep;
+        }
     }
-    const Span span{cmnCeilToInt(first), cmnFloorToInt(last) + 1};
-    return span.start < span.end ? span : Span{};
+    return span;
 }

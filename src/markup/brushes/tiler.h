@@ -92,6 +92,10 @@ class xamlTiler {
     struct Span {
         int32_t start = 0;
         int32_t end = 0;
+        // The edge there goes rather down than across.
+        bool steepStart = false;
+        bool steepEnd = false;
+        bool isEmpty() const { return start >= end; }
     };
     Span innerSpan(int32_t y) const;
 
