@@ -257,29 +257,34 @@ TEST_CASE("every row and column of an upright tile prints, wherever the tile lie
     }
 }
 
-TEST_CASE("level rows of a sheared tile print once each, wherever the tile lies") {
-    // Whole rows that begin in the middle of a pixel.
+TEST_CASE("what a shear leaves level or upright of a tile prints, wherever the tile lies") {
+    // Rows and columns of two pixels, which begin in the middle of one.
     Pictures page(75, 58);
     page.resolution(300);
     const std::string visual = Pictures::visual();
-    for (int at = 0; at < 20; ++at) {
-        for (const bool isVisual : {false, true}) {
-            char box[200];
-            std::snprintf(box, sizeof box,
-                          "Viewbox='0,0,8,6' Viewport='1.3,%g,5.12,3.84' TileMode='Tile' "
-                          "Transform='1,0,0.3,1,0,0'",
-                          0.32 * at + 0.16);
-            CAPTURE(std::string(box));
-            CAPTURE(isVisual);
-            page.render(page.everywhere(isVisual ? Pictures::visualBrush(box, visual)
-                                                 : Pictures::brush(box)));
-            int wrong = 0;
-            for (int y = 0; y < 58; ++y)
-                for (int x = 0; x < 75; ++x)
-                    wrong += (page.at(x, y) >> 8 & 255) !=
-                             (Pictures::colorAt(0, (y - at - 1 + 36) % 12 / 2) >> 8 & 255);
-            CHECK(wrong == 0);
-        }
+    for (int at = 0; at < 40; ++at) {
+        const bool isVisual = at & 1, isLevel = at & 2;
+        const double place = 0.32 * at + 0.16;
+        char box[200];
+        std::snprintf(box, sizeof box,
+                      "Viewbox='0,0,8,6' Viewport='%g,%g,5.12,3.84' TileMode='Tile' "
+                      "Transform='%s,0,0'",
+                      place, place, isLevel ? "1,0,0.3,1" : "1,0.3,0,1");
+        CAPTURE(std::string(box));
+        CAPTURE(isVisual);
+        page.render(
+            page.everywhere(isVisual ? Pictures::visualBrush(box, visual) : Pictures::brush(box)));
+        // The number of the row or column of the image.
+        const auto numberAt = [&](uint32_t x, uint32_t y) {
+            return isLevel ? ((page.at(x, y) >> 8 & 255) - 30) / 30
+                           : ((page.at(x, y) >> 16 & 255) - 40) / 25;
+        };
+        int wrong = 0;
+        for (uint32_t y = 2; y < 58; ++y)
+            for (uint32_t x = 2; x < 75; ++x)
+                wrong += numberAt(x, y) != (isLevel ? (numberAt(x, y - 2) + 1) % Pictures::kHeight
+                                                    : (numberAt(x - 2, y) + 1) % Pictures::kWidth);
+        CHECK(wrong == 0);
     }
 }
 

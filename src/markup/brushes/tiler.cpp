@@ -124,11 +124,13 @@ void xamlTiler::eachVisible(const cmnRectInt& rect,
 }
 
 xamlTiler::Span xamlTiler::innerSpan(int32_t y) const {
+    // Tiles are rendered in single precision.
+    const double margin = cmnPixelSlack / 4 + std::max(size_.x, size_.y) * 4 * FLT_EPSILON;
     Span span{cmnIntMin, cmnIntMax};
     for (const Axis& axis : {across_, down_}) {
         const double place =
             axis.at({corner_.x + cmnPixelMiddle(0), corner_.y + cmnPixelMiddle(y)});
-        const double low = (std::fabs(axis.x) + std::fabs(axis.y)) / 64, high = 1 - low;
+        const double low = (std::fabs(axis.x) + std::fabs(axis.y)) * margin, high = 1 - low;
         if (axis.x == 0) {
             if (place < low || place > high)
                 return {};
