@@ -12,6 +12,17 @@
 
 namespace {
 
+// The sanitizers, which need twenty times as long, see the same pages with fewer pixels.
+#if defined(__SANITIZE_ADDRESS__)
+constexpr int kResolution = 60;
+#else
+constexpr int kResolution = 300;
+#endif
+
+std::string resolution(int times = 1) {
+    return "resolution=" + std::to_string(kResolution * times);
+}
+
 // Of the kind that a page of Chinese or Japanese has, each glyph another one.
 std::string manyGlyphs() {
     std::string text;
@@ -65,11 +76,11 @@ TEST_CASE("heavy honest pages leave most of the allowance") {
         for (const char* format : {"rgb24", "gray1"}) {
             CAPTURE(std::string(name));
             CAPTURE(std::string(format));
-            const MeteredJob job(documentOf(page), std::string("format=") + format);
+            const MeteredJob job(documentOf(page), resolution() + ";format=" + format);
             CHECK(job.events == "");
             CHECK(job.printed);
             CHECK(job.share < share);
-            MESSAGE(name, " ", format, " ", job.share, " ", job.seconds);
+            MESSAGE(std::string(name), " ", std::string(format), " ", job.share, " ", job.seconds);
         }
 }
 
@@ -78,7 +89,7 @@ TEST_CASE("shapes at four times the resolution need less than ten times the work
     for (const std::string& shapes :
          {randomLines(500), traces(50, 1'000), scatteredSquares(20'000)}) {
         const std::string document = documentOf({shapes, {}});
-        const MeteredJob coarse(document, "resolution=300"), fine(document, "resolution=1200");
+        const MeteredJob coarse(document, resolution()), fine(document, resolution(4));
         CHECK(fine.printed);
         CHECK(fine.steps < 10 * coarse.steps);
         MESSAGE(coarse.steps, " ", fine.steps);
