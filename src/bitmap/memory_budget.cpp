@@ -8,8 +8,8 @@
 
 // Every block stands in one ring of the manager: that of its priority while it has data, the one of
 // locked blocks, or the one of blocks without data. New entries go to the front, and purging takes
-// from the front. `used_` counts the bytes of all blocks with data, but for the one that is aside,
-// which stands among the locked ones.
+// from the front, or from the back what is idle. `used_` counts the bytes of all blocks with data,
+// but for the one that is aside, which stands among the locked ones.
 
 void pntMemLink::unlink() {
     prev->next = next;
@@ -32,7 +32,8 @@ void pntMemMgr::purge(uint64_t request) {
         while (!bucket.isAlone()) {
             if (fits())
                 return;
-            static_cast<pntMemBlk*>(bucket.next)->unload();
+            auto* const oldest = static_cast<pntMemBlk*>(bucket.prev);
+            (oldest->isIdle() ? oldest : static_cast<pntMemBlk*>(bucket.next))->unload();
         }
     }
 }
@@ -62,6 +63,7 @@ void pntMemBlk::place() {
                        : locked_ || isAside() ? manager.locked_
                                               : manager.buckets_[priority_];
     ring.pushFront(*this);
+    lastBand_ = manager.band_;
 }
 
 void pntMemBlk::allocateNotify() {

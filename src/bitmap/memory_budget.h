@@ -36,8 +36,12 @@ class pntMemMgr {
     uint64_t obtainable() const;
 
     // Frees until `request` bytes more fit, or nothing more can go: the highest priority number
-    // first, of equal ones the block used last; never priority 0. A request of the limit frees all.
+    // first, of equal ones what the last band did without, then the block used last; never
+    // priority 0. A request of the limit frees all.
     void purge(uint64_t request);
+    // A band begins. It is going to use the blocks of the last one in the same order: the block
+    // used last is then the one that is needed again last.
+    void nextBand() { ++band_; }
 
   private:
     friend class pntMemBlk;
@@ -45,6 +49,7 @@ class pntMemMgr {
 
     uint64_t limit_;
     uint64_t used_ = 0;
+    uint32_t band_ = 1;
     pntMemLink buckets_[kPriorities];  // blocks with data that are not locked
     pntMemLink locked_;
     pntMemLink unloaded_;
@@ -117,11 +122,14 @@ class pntMemBlk : private pntMemLink {
     void allocate();
     void release();
     void place();  // into the list of its state
+    // No band has used it since the one before this began.
+    bool isIdle() const { return lastBand_ + 1 < owner_.manager.band_; }
     bool isAside() const { return owner_.manager.aside_ == this; }
 
     pntMemUser& owner_;
     uint8_t* data_ = nullptr;
     uint64_t size_ = 0;
+    uint32_t lastBand_ = 0;
     uint16_t priority_;
     bool resident_ = false;  // it has data
     bool loaded_ = false;

@@ -64,6 +64,22 @@ TEST_CASE("The budget takes the highest priority first, of equal ones the last u
     CHECK(manager.available() == 0);
 }
 
+TEST_CASE("What the last band did without goes before what it used") {
+    pntMemMgr manager(500);
+    User user(manager);
+    Block a(user, 8, 100), b(user, 8, 100), c(user, 8, 100), d(user, 8, 100);
+    for (const auto& blocks : {std::vector{&a, &b, &c, &d}, {&c, &d}, {&c, &d}}) {
+        manager.nextBand();
+        for (Block* block : blocks) {
+            block->lock();
+            block->unlock();
+        }
+    }
+    for (uint64_t room = 200; room < 500; room += 100)
+        manager.purge(room);
+    CHECK(user.released == std::vector<pntMemBlk*>{&a, &b, &d});
+}
+
 TEST_CASE("Blocks keep the budget's sums right through all their states") {
     pntMemMgr manager(1000);
     User user(manager);

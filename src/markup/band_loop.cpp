@@ -35,6 +35,7 @@ class BandLoop {
             if (pntConsumer* const consumer = output_.getConsumer())
                 consumer->purgeNow();
             queue.admit(bottom);
+            walker_.manager.nextBand();
             drawBand({side_.x0, top, side_.x1, bottom});
         }
     }
