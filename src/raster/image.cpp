@@ -28,7 +28,7 @@ void pntImage::setUsed(bool used) {
     for (const auto& [step, window] : windows_)
         window->setUsed(used);
     for (const auto& copy : converted_)
-        copy->setPriority(used ? 0 : pntMemMgr::kUnusedPriority);
+        copy->setUsed(used);
     if (!used)
         dropTiles(0);
 }

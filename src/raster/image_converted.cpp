@@ -15,7 +15,13 @@
 
 namespace {
 
-constexpr uint8_t kConvertedPriority = 80;
+// Large ones go before windows of decoded pixels (image_window.cpp), of which they are made.
+constexpr uint8_t kSmallPriority = 80;
+constexpr uint8_t kLargePriority = 108;
+
+bool isSmall(const cmnRectInt& rect, const pntMemMgr& memory) {
+    return 4 * cmnRectArea(rect) < memory.limit() / 64;
+}
 
 // Of pixels that are drawn; the colours of white and black don't matter to them.
 constexpr uint32_t kPixelFlags =
@@ -131,11 +137,18 @@ bool pntImageClrCnvrted::matches(const pntFormat_t& format, const xpsProfile* pr
 
 void pntImageClrCnvrted::memoryReleased(pntMemBlk&) {
     isConverted_ = false;
+    isLost_ = true;
 }
 
-void pntImageClrCnvrted::setPriority(uint32_t priorityClass) {
+void pntImageClrCnvrted::setUsed(bool used) {
     if (bitmap_)
-        bitmap_->setPriority(priorityClass);
+        bitmap_->setPriority(used ? 0 : pntMemMgr::kUnusedPriority);
+    isLost_ = false;
+}
+
+bool pntImageClrCnvrted::takesWhole(const cmnRectInt& view, bool needsMuch) const {
+    return isSmall(view, manager) ||
+           (needsMuch && !isLost_ && 4 * cmnRectArea(view) < manager.limit() / 2);
 }
 
 pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawContext& context,
@@ -145,12 +158,11 @@ pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawC
         return pntLockedBitmap(bitmap_.get());
     }
     pntLockedBitmap native = image_.loadNative(region, step_);
-    if (!pntFormatNeedsConversion(image_, format_, profile_))
-        return native;
     isConverted_ = false;
     if (!bitmap_ || bitmap_->rect() != region) {
         bitmap_.reset();
-        bitmap_ = std::make_unique<pntBitmapManaged>(format_, region, *this, kConvertedPriority);
+        bitmap_ = std::make_unique<pntBitmapManaged>(
+            format_, region, *this, isSmall(region, manager) ? kSmallPriority : kLargePriority);
     }
     bitmap_->lock();
     pntLockedBitmap converted(bitmap_.get());

@@ -17,10 +17,14 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
 
     bool matches(const pntFormat_t& format, const xpsProfile* profile, uint32_t step) const;
 
+    // Whether it should hold all that is shown of the image: when that is small, for the next who
+    // draws it; else when bands need much of it, until the budget takes it from a page.
+    bool takesWhole(const cmnRectInt& view, bool needsMuch) const;
     // At least the pixels of the region, each at its place in the image.
     pntLockedBitmap getBitmap(const cmnRectInt& region, pntDrawContext& context, uint32_t hints);
 
-    void setPriority(uint32_t priorityClass);
+    // A page begins to use the image, or the last one has ended.
+    void setUsed(bool used);
     void memoryReleased(pntMemBlk& block) override;
 
   private:
@@ -31,6 +35,7 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
     const xpsProfile* const device_;  // the page's device profile; they all share one colour space
     std::unique_ptr<pntBitmapManaged> bitmap_;
     bool isConverted_ = false;
+    bool isLost_ = false;  // since a page began to use the image
 };
 
 // Whether the pixels of an image, read in the profile, can't be drawn as if they were in a format.

@@ -248,8 +248,9 @@ uint64_t drawBands(pntDrawContext& context, const std::vector<CountedImage*>& im
                    int32_t rows) {
     uint64_t most = 0;
     for (int32_t y = 0; y < 500; y += rows) {
+        context.colors.manager.nextBand();
         for (CountedImage* image : images) {
-            image->getTransformed(image->placement, context.colors.workFormat,
+            image->getTransformed(image->placement, context.colors.deviceFormat,
                                   {0, y, 500, y + rows}, 8, context);
             uint64_t decoders = 0, largest = 0;
             for (const CountedImage* other : images) {
@@ -355,6 +356,24 @@ TEST_CASE("images side by side and their decoders share the budget") {
             starts += image->starts;
         CHECK(starts <= c.starts);
     }
+}
+
+TEST_CASE("overlapping photographs at a slant are not decoded for each band") {
+    const std::string file = CountedImage::file("");
+    TestScene scene(0, 0, 5 * CountedImage::kBytes);
+    scene.colors.setProfileRgb(nullptr);  // their colours have to be converted
+    std::list<CountedImage> owned;
+    std::vector<CountedImage*> images;
+    for (int i = 0; i < 12; ++i) {
+        images.push_back(&owned.emplace_back(scene, file));
+        images.back()->placement.viewport = {0, 0, 300, 420};
+        images.back()->placement.transform = {1, 0.1f, -0.1f, 1, 50, float(i * 33)};
+    }
+    CHECK(drawBands(scene.context, images, 5) <= scene.memory.limit());
+    int starts = 0;
+    for (const CountedImage* image : images)
+        starts += image->starts;
+    CHECK(starts <= 60);
 }
 
 TEST_CASE("an image beyond the budget is not offered to a module that draws images") {

@@ -209,6 +209,9 @@ struct Task {
         return pntBytesOf(image.nativeFormat(), region) +
                (isCopied ? pntBytesOf(drawnFormat, region) : 0);
     }
+    pntImageClrCnvrted& convertedCopy() const {
+        return image.getClrCnvrted(drawnFormat, profile, layout.step);
+    }
 };
 
 // How it is drawn.
@@ -222,13 +225,21 @@ struct Way {
 };
 
 bool convertsFirst(const Task& task, pntFilter filter, bool isOffered) {
+    pntImage& image = task.image;
+    const pntImageLayout& layout = task.layout;
     const bool interpolates = filter != pntFilter::Nearest;
-    if (isOffered || (interpolates &&
-                      (!pntCanInterpolate(task.image.nativeFormat().planes[0]) || task.hasHoles)))
+    if (!pntFormatNeedsConversion(image, task.drawnFormat, task.profile))
+        return false;
+    if (isOffered ||
+        (interpolates && (!pntCanInterpolate(image.nativeFormat().planes[0]) || task.hasHoles)))
         return true;
-    if (interpolates && task.image.isPremultiplied())
+    if (interpolates && image.isPremultiplied())
         return false;  // interpolated with their alpha, colours don't fray
-    return !task.image.isIndexedOrLowDepth() && areaOf(task.layout.view) < areaOf(task.layout.rect);
+    if (image.isIndexedOrLowDepth() || areaOf(layout.view) >= areaOf(layout.rect))
+        return false;
+    // A band across an image at a slant shows little of a large part. Converting that pays only
+    // once for all bands; the nearest pixels are the same either way.
+    return interpolates || layout.isAligned || task.convertedCopy().takesWhole(layout.view, true);
 }
 
 Way chooseWay(const Task& task) {
@@ -291,13 +302,9 @@ cmnRectInt Drawing::sourceRegion(const cmnRectInt& piece) const {
                  layout.view.x0, layout.view.y0);
 }
 
-// Small images are converted as a whole, for the next who draws them, and so are those of which
-// most bands need much.
 cmnRectInt Drawing::regionToConvert(const cmnRectInt& region) const {
-    const uint64_t bytes = static_cast<uint64_t>(areaOf(layout.view)) * 4;
-    const uint64_t limit = image.manager.limit();
-    const bool isMuch = 4 * areaOf(region) > areaOf(layout.view);
-    return bytes < limit / 64 || (isMuch && bytes < limit / 2) ? layout.view : region;
+    const bool isMuch = !layout.isAligned || 4 * areaOf(region) > areaOf(layout.view);
+    return convertedCopy().takesWhole(layout.view, isMuch) ? layout.view : region;
 }
 
 void Drawing::run(pntBitmap& drawn, pntBitmap& mask) const {
@@ -351,10 +358,9 @@ void Drawing::transfer(const cmnRectInt& piece, pntBitmap& drawn) const {
             return;
         }
     }
-    const pntLockedBitmap source = way_.convertsFirst
-                                       ? image.getClrCnvrted(drawnFormat, profile, layout.step)
-                                             .getBitmap(regionToConvert(region), context, hints)
-                                       : image.loadNative(region, layout.step);
+    const pntLockedBitmap source =
+        way_.convertsFirst ? convertedCopy().getBitmap(regionToConvert(region), context, hints)
+                           : image.loadNative(region, layout.step);
     for (uint32_t i = 0; i < drawn.planeCount(); ++i)
         transferPlane(*source, i, piece, drawn);
 }
