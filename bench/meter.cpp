@@ -48,6 +48,30 @@ std::string scattered(int count, const std::string& before = "") {
     return text;
 }
 
+// Flat pictures of a quarter of a million columns, one above the other.
+MeteredPage widePictures(int count) {
+    const TestFolder folder;
+    constexpr int kWidth = 262'144, kHeight = 64;
+    std::string pixels;
+    for (int i = 0; i < kWidth * kHeight; ++i)
+        pixels += "\x5A\x78\xC8";
+    folder.write("a.pnm", "P6\n" + std::to_string(kWidth) + " " + std::to_string(kHeight) +
+                              "\n255\n" + pixels);
+    if (!folder.run("JxrEncApp -i a.pnm -o a.wdp -c 9 -q 0.9 > log"))
+        std::fprintf(stderr, "JxrEncApp failed\n");
+    MeteredPage page;
+    for (int i = 0; i < count; ++i) {
+        const std::string name = std::to_string(i) + ".wdp";
+        page.files[name] = folder.read("a.wdp");
+        page.content += brush("ImageBrush",
+                              "ImageSource='/" + name +
+                                  "' ViewboxUnits='Absolute' ViewportUnits='Absolute' "
+                                  "Viewbox='0,0,262144,64' Viewport='0,0,1123,1587'",
+                              "");
+    }
+    return page;
+}
+
 struct Kind {
     const char* name;
     MeteredPage page;
@@ -146,6 +170,8 @@ std::vector<Kind> kinds() {
           picture}},
         {"small images",
          {repeated(image("Viewbox='0,0,99,99' Viewport='0,0,5,5'"), 20'000), picture}},
+        {"wide JPEG XR", widePictures(4)},
+        {"wider than the budget", widePictures(6)},
         {"glyphs", {text, font}},
         {"inflating",
          {image("Viewbox='0,0,9,9' Viewport='0,0,9,9'"),
@@ -155,11 +181,13 @@ std::vector<Kind> kinds() {
 
 }  // namespace
 
-int main() {
+int main(int count, char** words) {
     for (const char* format : {"rgb24", "gray1"}) {
         const std::string recorder = std::string("format=") + format;
         const MeteredJob empty(documentOf({}), recorder);
         for (const auto& [name, page] : kinds()) {
+            if (count > 1 && std::string(name).find(words[1]) == std::string::npos)
+                continue;
             const MeteredJob job(documentOf(page), recorder);
             const double seconds = job.seconds - empty.seconds;
             const double steps = static_cast<double>(job.steps - std::min(job.steps, empty.steps));

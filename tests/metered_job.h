@@ -1,7 +1,8 @@
 // Jobs whose work is counted: one page to a recording device that keeps nothing.
 #pragma once
 
-#include <ctime>
+#include <sys/resource.h>
+
 #include <string>
 #include <vector>
 
@@ -65,6 +66,7 @@ inline std::string documentOf(const MeteredPage& page) {
     std::string& types = document.parts["[Content_Types].xml"];
     types.insert(types.find("<Default"),
                  "<Default Extension='tif' ContentType='image/tiff'/>"
+                 "<Default Extension='wdp' ContentType='image/vnd.ms-photo'/>"
                  "<Default Extension='ttf' ContentType='application/vnd.ms-opentype'/>");
     for (const auto& [name, data] : page.files) {
         document.parts[name] = data;
@@ -72,6 +74,18 @@ inline std::string documentOf(const MeteredPage& page) {
     }
     document.parts["1/1.fpage"] = pageXml(page.content, page.width, page.height);
     return makeArchive(document.parts);
+}
+
+// What this process and those that it has ended took of the processor.
+inline double processorSeconds() {
+    double seconds = 0;
+    for (const auto who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+        rusage usage{};
+        getrusage(who, &usage);
+        for (const timeval& time : {usage.ru_utime, usage.ru_stime})
+            seconds += static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_usec);
+    }
+    return seconds;
 }
 
 struct MeteredJob {
@@ -102,12 +116,12 @@ struct MeteredJob {
         const auto output = cmnMake<cmnStreamMemGrow>();
         cmnProgress progress;
         const int64_t given = allowance.work;
-        const std::clock_t start = std::clock();
+        const double start = processorSeconds();
         {
             const cmnMeter meter(allowance);
             printed = XpsProcess(input.get(), output.get(), 1, &configuration, nullptr, &progress);
         }
-        seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+        seconds = processorSeconds() - start;
         steps = static_cast<uint64_t>(given - allowance.work);
         share = static_cast<double>(steps) / static_cast<double>(given);
     }

@@ -23,7 +23,7 @@ using xpsBytes = std::vector<uint8_t, cmnAllocator<uint8_t>>;
 // Gives the rows of an image from the top, whole. Stays open between the bands of a page.
 class xpsImageReader : public cmnHeapObject {
   public:
-    // `byte` is what a byte of the rows costs.
+    // `byte` is what a byte of the rows costs; nothing for readers that charge what they do.
     xpsImageReader(const xpsImageInfo& info, const cmnWork& byte)
         : height(info.height), rowBytes_(info.format.rowBytes(info.width)), byte_(byte) {}
     virtual ~xpsImageReader() = default;

@@ -613,7 +613,7 @@ class Worker : public std::enable_shared_from_this<Worker> {
 class Reader : public xpsImageReader {
   public:
     Reader(xpsImage& part, const xpsImageInfo& info)
-        : xpsImageReader(info, cmnCost::jpegXrByte), part_(part), image_(describe(part, info)) {
+        : xpsImageReader(info, {0}), part_(part), image_(describe(part, info)) {
         if (image_.slabSize() > slabLimit || image_.rowBytes() > sizeof Mailbox::data)
             xpsImageFail(part, cmnNoMemory, location, "%ls: Image is too large to be turned");
     }
@@ -657,19 +657,33 @@ class Reader : public xpsImageReader {
         given_ += rows;
         return worker_->run({std::exchange(waiting_, 0), rows}, decoder_, image_);
     }
+    // The next rows. What they take is whole rows of macroblocks, however few are asked for.
+    bool decode(uint32_t rows) {
+        const auto blocksFor = [this](uint32_t end) {
+            const uint32_t decoded = image_.isDecodedWhole && end ? height : end;
+            return (decoded + blockSize - 1) / blockSize;
+        };
+        chargeBlocks(blocksFor(given_ + rows) - blocksFor(given_));
+        return step(rows);
+    }
+    void chargeBlocks(uint64_t rows) const {
+        cmnMeter::charge(cmnCost::jpegXrByte, rows * blockSize * image_.rowBytes());
+    }
 
     // Gets rows into the worker's data. A failure may be another image's doing, unless the worker
     // has seen none.
     void fetch(uint32_t first, uint32_t count) {
-        bool good = (worker_ || openAt(first)) && step(count);
+        bool good = (worker_ || openAt(first)) && decode(count);
         if (!good && worker_->hasServedOthers() && cmnMeter::spend(0))
-            good = openAt(first) && step(count);
+            good = openAt(first) && decode(count);
         cmnMeter::charge(0);
         if (!good)
             xpsImageFail(part_, cmnNotTransferred, location, "%ls: Failed to decode image");
     }
 
     bool openAt(uint32_t row) {
+        constexpr uint64_t kOpening = 5;  // takes as long as so many rows of macroblocks
+        chargeBlocks(kOpening);
         ContainerReader file(part_, location);
         worker_ = Worker::of(part_, location);
         decoder_ = worker_->newDecoder();
@@ -684,7 +698,7 @@ class Reader : public xpsImageReader {
             good = at + bytes == fileSize_ || step(0);
         }
         while (good && given_ < row)
-            good = step(std::min(row - given_, rowsAtOnce()));
+            good = decode(std::min(row - given_, rowsAtOnce()));
         return good;
     }
 

@@ -6,6 +6,8 @@
 #include <fstream>
 #include <iterator>
 
+#include "foundation/meter.h"
+
 #include <jxrlib/windowsmediaphoto.h>
 
 namespace {
@@ -223,4 +225,25 @@ TEST_CASE("JPEG XR images share one process, and go on when it has crashed") {
         CHECK(images.log.empty());
     }
     CHECK(children().empty());
+}
+
+TEST_CASE("a row of a JPEG XR image counts as the 16 that are decoded for it") {
+    TestFolder folder;
+    TestImages images;
+    folder.write("in.pnm", writePixmap(testPixmap(200, 48, 3, 255)));
+    REQUIRE(folder.run("JxrEncApp -i in.pnm -o a.jxr -c 9 > log"));
+    const auto image = images.open(opcKindJpegXr, folder.read("a.jxr"));
+    std::vector<uint8_t> pixels(200 * 48 * 3);
+    const auto workOf = [&](int32_t rows) {
+        cmnAllowance allowance = cmnAllowance::ofMadePage();
+        {
+            const cmnMeter page(allowance);
+            CHECK(image->decode({0, 0, 200, rows}, {pixels.data(), pixels.size(), 0}));
+            image->closeDecoder();
+        }
+        return cmnAllowance::ofMadePage().work - allowance.work;
+    };
+    CHECK(workOf(1) == workOf(16));
+    CHECK(workOf(17) == workOf(32));
+    CHECK(workOf(17) > workOf(16));
 }
