@@ -2,6 +2,7 @@
 
     NAME_test.py BUILD_FOLDER [TEST...]
 """
+import concurrent.futures
 import os
 import pathlib
 import subprocess
@@ -78,6 +79,15 @@ class Job:
                 Image.open(out / name).convert("RGB") for name in self.names
                 if name.endswith(".bmp")
             ]
+
+
+class JobsTest(unittest.TestCase):
+    def each(self, check, cases):
+        """Checks all cases, each with its own arguments; some jobs run beside each other."""
+        with concurrent.futures.ThreadPoolExecutor(4) as pool:
+            for case, checked in [(case, pool.submit(check, *case)) for case in cases]:
+                with self.subTest([str(argument)[:300] for argument in case]):
+                    checked.result()
 
 
 def main():

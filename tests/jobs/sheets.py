@@ -1,15 +1,13 @@
 """Pages that tell their number by their colour, and printers for them. At 96 dpi a pixel is a unit
 of the page."""
-import concurrent.futures
 import pathlib
 import shutil
 import subprocess
 import tempfile
-import unittest
 
 import numpy
 
-from harness import BUILD, PROGRAM, RECORDER, ROOT, Document, Job, rectangle
+from harness import BUILD, PROGRAM, RECORDER, ROOT, Document, Job, JobsTest, rectangle
 from tickets import ticket
 
 WIDTH, HEIGHT = 240, 336
@@ -48,7 +46,7 @@ def pages_on(side):
     return sorted(numbers, key=lambda number: box(side, color(number))[1::-1])
 
 
-class SheetsTest(unittest.TestCase):
+class SheetsTest(JobsTest):
     def setUp(self):
         self.folder = pathlib.Path(tempfile.mkdtemp())
         self.addCleanup(shutil.rmtree, self.folder)
@@ -69,13 +67,6 @@ class SheetsTest(unittest.TestCase):
         if module:
             shutil.copy(RECORDER, folder)
         return folder
-
-    def each(self, check, cases):
-        """Checks all cases, each with its own arguments; some jobs run beside each other."""
-        with concurrent.futures.ThreadPoolExecutor(4) as pool:
-            for case, checked in [(case, pool.submit(check, *case)) for case in cases]:
-                with self.subTest(case):
-                    checked.result()
 
     def sides(self, document, printer=None):
         job = Job(document, printer or self.printer())

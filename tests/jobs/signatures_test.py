@@ -3,7 +3,6 @@ import base64
 import io
 import random
 import re
-import unittest
 
 from PIL import Image
 
@@ -11,7 +10,7 @@ import harness
 import tickets
 import xps
 from archives import archive_of, members_of, replaced
-from harness import Document, Job, rectangle, ticket
+from harness import Document, Job, JobsTest, rectangle, ticket
 from signing import DSIG, EXCLUSIVE, PACKAGE, TYPES, WITH_COMMENTS, key, policy, sign, xmlsec
 
 XPS = "http://schemas.microsoft.com/xps/2005/06"
@@ -72,7 +71,7 @@ def rsa_certificate(bits):
                          der(0x30, algorithm, der(3, b"\0", numbers))))
 
 
-class Signatures(unittest.TestCase):
+class Signatures(JobsTest):
     @classmethod
     def setUpClass(cls):
         cls.signed = sign(package(), as_xml=["notes.data"])
@@ -147,7 +146,7 @@ class Signatures(unittest.TestCase):
 
         hidden = replaced(self.signed, "Documents/1/Pages/_rels/1.fpage.rels", b"<Relationship ",
                           b'<Relationship xmlns="u:other" ')
-        for members, event in [
+        self.each(self.refused, [
             (change(b">2020<", b">2021<"), "Package object digest mismatch"),
             (change(b"<?instruction?>", b""), "Package object digest mismatch"),
             (change(b"<SignedInfo>", b"<SignedInfo> "), "Signature value does not verify"),
@@ -179,9 +178,7 @@ class Signatures(unittest.TestCase):
             (replaced(self.signed, TYPES, b"xmlsignature+xml", b"other"),
              "Invalid content type for DigitalSignature"),
             (hidden, "Digest mismatch on referenced part"),
-        ]:
-            with self.subTest(event):
-                self.refused(members, event)
+        ])
 
     def test_every_signature_counts(self):
         twice = sign(self.signed, key("dsa"), "2")
@@ -303,7 +300,7 @@ def ticketed(name, identifier="T"):
     ).encode()
 
 
-class ChangesThatKeepTheDigests(unittest.TestCase):
+class ChangesThatKeepTheDigests(JobsTest):
     """What a signed part prints depends on the digested bytes alone. So each change that keeps all
     digests either keeps the bitmaps or is refused."""
 
@@ -419,15 +416,16 @@ class ChangesThatKeepTheDigests(unittest.TestCase):
                 f"{owner}/[1].last.piece": b"<Relationship " + end}, event
 
     def test_they_keep_the_bitmaps_or_are_refused(self):
-        for what, original, changed, event in (*self.changes(), *self.ticket_changes()):
-            with self.subTest(what):
-                before, after = Job(archive_of(original)), Job(archive_of(changed))
-                if event:
-                    self.assertEqual((after.status, after.sides), (1, []))
-                    self.assertIn(event, after.errors)
-                else:
-                    self.assertEqual((before.status, after.status, after.errors), (0, 0, ""))
-                    self.assertTrue(before.sides == after.sides)
+        def check(what, original, changed, event):
+            before, after = Job(archive_of(original)), Job(archive_of(changed))
+            if event:
+                self.assertEqual((after.status, after.sides), (1, []))
+                self.assertIn(event, after.errors)
+            else:
+                self.assertEqual((before.status, after.status, after.errors), (0, 0, ""))
+                self.assertTrue(before.sides == after.sides)
+
+        self.each(check, (*self.changes(), *self.ticket_changes()))
 
 
 if __name__ == "__main__":
