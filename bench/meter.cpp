@@ -48,30 +48,6 @@ std::string scattered(int count, const std::string& before = "") {
     return text;
 }
 
-// Flat pictures of a quarter of a million columns, one above the other.
-MeteredPage widePictures(int count) {
-    const TestFolder folder;
-    constexpr int kWidth = 262'144, kHeight = 64;
-    std::string pixels;
-    for (int i = 0; i < kWidth * kHeight; ++i)
-        pixels += "\x5A\x78\xC8";
-    folder.write("a.pnm", "P6\n" + std::to_string(kWidth) + " " + std::to_string(kHeight) +
-                              "\n255\n" + pixels);
-    if (!folder.run("JxrEncApp -i a.pnm -o a.wdp -c 9 -q 0.9 > log"))
-        std::fprintf(stderr, "JxrEncApp failed\n");
-    MeteredPage page;
-    for (int i = 0; i < count; ++i) {
-        const std::string name = std::to_string(i) + ".wdp";
-        page.files[name] = folder.read("a.wdp");
-        page.content += brush("ImageBrush",
-                              "ImageSource='/" + name +
-                                  "' ViewboxUnits='Absolute' ViewportUnits='Absolute' "
-                                  "Viewbox='0,0,262144,64' Viewport='0,0,1123,1587'",
-                              "");
-    }
-    return page;
-}
-
 struct Kind {
     const char* name;
     MeteredPage page;

@@ -19,6 +19,7 @@
 #include <iterator>
 
 #include "measure.h"
+#include "photograph.h"
 #include "tests/heavy_pages.h"
 
 namespace {
@@ -78,6 +79,18 @@ void report(const char* name, const std::string& document) {
     }
 }
 
+// The same photograph under several names, each an image of its own.
+Contents photographs(int count) {
+    const TestFolder folder;
+    folder.write("a.ppm", photograph(4000, 3000));
+    if (!folder.run("cjpeg -quality 85 a.ppm > a.jpg"))
+        std::fprintf(stderr, "cjpeg failed\n");
+    Contents files;
+    while (count-- > 0)
+        files[std::to_string(count) + ".jpg"] = folder.read("a.jpg");
+    return files;
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -99,6 +112,8 @@ int main(int count, char** words) {
         {"masked photographs", {maskedPhotographs(), photograph}},
         {"a map's parcels, each hatched its own way", {hatchedParcels(), hatch}},
         {"hatches skewed within skewed visuals", {skewedHatches(), hatch}},
+        {"a collage of 40 photographs", {collage(40), photographs(40)}},
+        {"wide JPEG XR pictures", widePictures(4)},
         {"4,000 hairlines in all directions", {randomLines(4'000), {}}},
         {"traces of 1,000,000 points", {traces(1'000, 1'000), {}}},
         {"a way of 1,000,000 points", {wanderings(1'000'000), {}}},

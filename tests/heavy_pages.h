@@ -189,3 +189,37 @@ inline std::string scatteredSquares(int count) {
         squares += "M " + random.point() + " h 1.5 v 1.5 h -1.5 Z ";
     return "<Path Fill='#336699' Data='" + squares + "'/>";
 }
+
+// Photographs of 4000 x 3000 pixels all over the page, each turned a little: /0.jpg and so on.
+inline std::string collage(int count) {
+    std::string photographs;
+    for (int i = 0; i < count; ++i) {
+        const double angle = std::sin(i) / 4, x = i * 377 % 800 + 40, y = i * 797 % 1300 + 20;
+        const std::string cosine = number(std::cos(angle)), sine = number(std::sin(angle));
+        photographs += "<Path Data='M 0,0 h 300 v 225 h -300 Z' RenderTransform='" + cosine + "," +
+                       sine + "," + number(-std::sin(angle)) + "," + cosine + "," + number(x) +
+                       "," + number(y) + "'><Path.Fill><ImageBrush ImageSource='/" +
+                       std::to_string(i) +
+                       ".jpg' ViewboxUnits='Absolute' ViewportUnits='Absolute' "
+                       "Viewbox='0,0,4000,3000' Viewport='0,0,300,225'/></Path.Fill></Path>";
+    }
+    return photographs;
+}
+
+// Flat JPEG XR pictures of a quarter of a million columns, one above the other.
+inline MeteredPage widePictures(int count) {
+    const TestFolder folder;
+    folder.write("a.pnm", "P6\n262144 64\n255\n" + repeated("\x5A\x78\xC8", 262'144 * 64));
+    if (!folder.run("JxrEncApp -i a.pnm -o a.wdp -c 9 -q 0.9 > log"))
+        std::fprintf(stderr, "JxrEncApp failed\n");
+    MeteredPage page;
+    for (int i = 0; i < count; ++i) {
+        const std::string name = std::to_string(i) + ".wdp";
+        page.files[name] = folder.read("a.wdp");
+        page.content +=
+            "<Path Data='M 0,0 H 1123 V 1587 H 0 Z'><Path.Fill><ImageBrush ImageSource='/" + name +
+            "' ViewboxUnits='Absolute' ViewportUnits='Absolute' Viewbox='0,0,262144,64' "
+            "Viewport='0,0,1123,1587'/></Path.Fill></Path>";
+    }
+    return page;
+}

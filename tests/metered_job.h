@@ -67,6 +67,7 @@ inline std::string documentOf(const MeteredPage& page) {
     types.insert(types.find("<Default"),
                  "<Default Extension='tif' ContentType='image/tiff'/>"
                  "<Default Extension='wdp' ContentType='image/vnd.ms-photo'/>"
+                 "<Default Extension='jpg' ContentType='image/jpeg'/>"
                  "<Default Extension='ttf' ContentType='application/vnd.ms-opentype'/>");
     for (const auto& [name, data] : page.files) {
         document.parts[name] = data;
