@@ -68,7 +68,11 @@ struct FzenTtExec {
             fail();
         *sp++ = value;
     }
-    std::int32_t pop() { return sp == globals.stack ? 0 : *--sp; }
+    std::int32_t pop() {
+        if (sp == globals.stack)
+            fail();
+        return *--sp;
+    }
     std::int32_t stackDepth() const { return static_cast<std::int32_t>(sp - globals.stack); }
 
     bool isTwilight(const FzenTtZone* zone) const { return zone == zones; }

@@ -202,6 +202,7 @@ TEST_CASE("what ends a program") {
         {0x40, 9, 1},                                      // push data missing
         push({-100}) + Code{0x1C},                         // jump out of the program
         push40,                                            // stack full
+        push({5}) + Code{0x60},                            // one number to add
         push({-3}) + Code{0x1C},                           // for ever
         push({0}) + Code{0x2C, ENDF} + push({32767, 0}) +  // nearly for ever
             Code{0x20, 0x60, 0x2A} + Code{PUSHB, 0, 0x2B, PUSHB, 0, 0x2B},
@@ -503,7 +504,7 @@ TEST_CASE("exceptions for contours, runs, edges and compressed ones") {
         {"contour", {PUSHB + 4, 0x20, 0x3F, 2, 5, 1, 0xA7}, {0, 0, 0, 0, 64, 64}},
         {"contour of another range", {PUSHB + 3, 0x3F, 1, 5, 1, 0xA8}, {0, 0, 0, 0, 0, 0}},
         {"contour, out of order", {PUSHB + 4, 0x40, 0x3F, 2, 5, 1, 0xA7}, {0, 0, 0, 0, 0, 0}},
-        {"contour, counts too high", {PUSHB + 1, 99, 99, 0xA7}, {0, 0, 0, 0, 0, 0}},
+        {"contour, count too high", {PUSHB + 3, 0x3F, 99, 5, 1, 0xA7}, {0, 0, 0, 0, 64, 64}},
         {"run", {PUSHB + 2, 0x3F, 1, 1, 0xAA}, {64, 64, 0, 0, 0, 0}},
         {"edge", {PUSHB + 2, 0x3F, 1, 1, 0xAD}, {64, 64, 0, 64, 0, 64}},
         {"edge off the curve", {PUSHB + 3, 0x3F, 1, 1, 1, 0x80, 0xAD}, {0, 0, 0, 0, 0, 0}},

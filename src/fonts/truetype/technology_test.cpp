@@ -137,25 +137,37 @@ TEST_CASE("style and pitch") {
 }
 
 TEST_CASE("glyphs of the system's fonts") {
-    for (const char* name :
-         {"dejavu/DejaVuSans.ttf", "dejavu/DejaVuSans-Bold.ttf", "dejavu/DejaVuSansMono.ttf",
-          "dejavu/DejaVuSerif.ttf", "liberation/LiberationSans-Regular.ttf",
-          "liberation/LiberationSerif-Italic.ttf", "liberation/LiberationMono-Bold.ttf"}) {
-        CAPTURE(name);
+    struct Case {
+        const char* name;
+        int broken = 0;  // programs among those tried
+    };
+    for (const auto& [name, broken] :
+         {Case{"dejavu/DejaVuSans.ttf", 1}, Case{"dejavu/DejaVuSans-Bold.ttf"},
+          Case{"dejavu/DejaVuSansMono.ttf"}, Case{"dejavu/DejaVuSerif.ttf"},
+          Case{"liberation/LiberationSans-Regular.ttf"},
+          Case{"liberation/LiberationSerif-Italic.ttf"},
+          Case{"liberation/LiberationMono-Bold.ttf"}}) {
+        CAPTURE(std::string(name));
         const FontFile font = readFont(systemFonts + name);
         REQUIRE(!font.empty());
         const int count = fzenBig16(font.data() + tableOf(font, "maxp").offset + 4);
         TrueTypeEngine engine;
-        int failures = 0;
         for (const int size : {9, 13, 50, 200}) {
+            int failures = 0, unhinted = 0;
             for (int glyph = 0; glyph < count; glyph += 50) {
+                FzenFontRequest request = TrueTypeEngine::request(font, size);
                 FzenChar* character;
-                const std::uint16_t result =
-                    engine.get(TrueTypeEngine::request(font, size), glyph, character);
+                std::uint16_t result = engine.get(request, glyph, character);
+                if (result == fzenTtErrorProgram) {
+                    ++unhinted;
+                    request.flags = fzenFlagUnhinted;
+                    result = engine.get(request, glyph, character);
+                }
                 failures += result != fzenOk && result != fzenErrorBlank;
             }
+            CHECK(failures == 0);
+            CHECK(unhinted == broken);
         }
-        CHECK(failures == 0);
         engine.release();
         CHECK(engine.isEmpty());
     }

@@ -233,16 +233,24 @@ TEST_CASE("glyphs are not lost to the engine's limits or to broken programs") {
         CHECK(ink[1] > 200000);
         CHECK(ink[0] == ink[2]);
     }
-    // A font program that jumps back for ever: text comes without hints.
-    TestFontTables broken(testFont(testDejaVu));
-    broken.tables["prep"] = "\xB8\xFF\xFD\x1C";
-    const std::string file = broken.file();
-    const Pixels drawn = drawnLine(*test.font(file), line(latin, 10, 60), 700, 80);
-    TestText system(true);
-    const Pixels unhinted = drawnLine(*system.font(file), line(latin, 10, 60), 700, 80);
-    CHECK(differing(drawn, unhinted) == 0);
-    CHECK(std::abs(drawn.count() - unhinted.count()) < unhinted.count() / 50);
-    CHECK(events(test.package.log) == "");
+    // A font program that jumps back for ever, and one of a letter that moves points by what isn't
+    // there: text comes without hints.
+    TestFontTables endless(testFont(testDejaVu)), empty = endless;
+    endless.tables["prep"] = "\xB8\xFF\xFD\x1C";
+    const size_t programOfH = 6488 + 14;
+    for (int i = 0; i < 11; ++i)
+        empty.tables["glyf"].replace(programOfH + i * 4, 4, "\xB0\x7F\x38\x18");
+    for (const auto& [font, text] :
+         {std::pair{endless, latin}, std::pair{empty, latin.substr(0, 1)}}) {
+        const std::string file = font.file();
+        const Pixels drawn = drawnLine(*test.font(file), line(text, 10, 60), 700, 80);
+        TestText system(true);
+        const Pixels unhinted = drawnLine(*system.font(file), line(text, 10, 60), 700, 80);
+        CHECK(unhinted.count() > 300);
+        CHECK(differing(drawn, unhinted) == 0);
+        CHECK(std::abs(drawn.count() - unhinted.count()) < unhinted.count() / 50);
+        CHECK(events(test.package.log) == "");
+    }
 }
 
 TEST_CASE("a letter of thousands of points is drawn") {
