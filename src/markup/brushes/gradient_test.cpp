@@ -146,9 +146,10 @@ TEST_CASE("radial gradients, with the origin inside, outside and on the ellipse"
 TEST_CASE("transparent gradients through an opacity mask") {
     const auto content = [](const char* mask) {
         const std::string ring = "Center='40,30' GradientOrigin='50,30' RadiusX='40' RadiusY='30'";
-        return "<Path Data='M 0,0 H 80 V 60 H 0 Z' Fill='#40FF00'/><Path Data='M 0,0 H 80 L 60,60 "
+        return "<Path Data='M 0,0 H 80 V 60 H 0 Z' Fill='#8040FF00'/><Path Data='M 0,0 H 80 L "
+               "60,60 "
                "0,50 Z'><Path.Fill>" +
-               radial(ring, {{"0", "#000000FF"}, {"1", "#FFFF0000"}}) + "</Path.Fill>" + mask +
+               radial(ring, {{"0.2", "#000000FF"}, {"1", "#FFFF0000"}}) + "</Path.Fill>" + mask +
                "</Path>";
     };
     Painted plain(80, 60), masked(80, 60);
