@@ -283,7 +283,7 @@ xamlGlyphs::xamlGlyphs(const xamlGlyphs& other)
       deviceFont_(other.deviceFont_),
       glyphs_(other.glyphs_),
       placed_(other.placed_),
-      transformed_(other.transformed_) {}
+      toDevice_(other.toDevice_) {}
 
 xamlGlyphs::xamlGlyphs(const xamlGlyphs& other, xamlStClone& walker)
     : xamlVisualOf(other, walker, "xamlGlyphs::xamlGlyphs"),
@@ -292,7 +292,7 @@ xamlGlyphs::xamlGlyphs(const xamlGlyphs& other, xamlStClone& walker)
       deviceFont_(other.deviceFont_),
       glyphs_(other.glyphs_),
       placed_(other.placed_),
-      transformed_(other.transformed_) {}
+      toDevice_(other.toDevice_) {}
 
 xamlGlyphs::~xamlGlyphs() = default;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "foundation/text.h"
@@ -142,7 +143,7 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
     void useDeviceFont(xamlStParse& walker);
     bool _deviceFontMatches() const;
     opcPartManaged& writtenFont() const;
-    void findPixels(const cmnMatrix& matrix);
+    void findPixels();
     void drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap& mask) const;
     cmnRef<xamlPath> pathOf(cmnRef<xamlGeometry> data) const;
 
@@ -152,7 +153,8 @@ class xamlGlyphs : public xamlVisualOf<xamlElement> {
     cmnRef<opcPartManaged> deviceFont_;
     PlacedGlyphs glyphs_;
     bool placed_ = false;
-    bool transformed_ = false;
+    // From the run's units to device pixels, where applyTransform has moved all else.
+    std::optional<cmnMatrix> toDevice_;
 };
 using xamlGlyphsRsc = xamlResourceOf<xamlGlyphs>;
 

@@ -110,7 +110,7 @@ class Layout {
 void xamlGlyphs::glyphsFlatten() {
     if (placed_)
         return;
-    if (transformed_)
+    if (toDevice_)
         throw cmnException("xamlGlyphs::glyphsFlatten", "Cannot flatten after transforming!");
     if (run_.emSize != 0) {
         const pntFontFaceUse face = pntFont::of(*font_).refFace(run_.face);
@@ -121,8 +121,7 @@ void xamlGlyphs::glyphsFlatten() {
 
 cmnRect xamlGlyphs::localBounds(const cmnMatrix& transform, const cmnRect& clip) {
     glyphsFlatten();
-    const cmnMatrix own =
-        transformed_ ? transform : xamlTransformUnder(renderTransform(), transform);
+    const cmnMatrix own = xamlTransformUnder(renderTransform(), transform);
     cmnMeter::charge(cmnCost::point, glyphs_.size());
     cmnRect all = cmnRectEmpty;
     for (const Placed& glyph : glyphs_)
@@ -130,7 +129,7 @@ cmnRect xamlGlyphs::localBounds(const cmnMatrix& transform, const cmnRect& clip)
             all = cmnRectUnion(all, glyph.box);
     if (cmnRectIsEmpty(all))
         return bounds_ = cmnRectEmpty;
-    if (!transformed_)
+    if (!toDevice_)
         all = cmnRectInflate(all, run_.emSize / 2);  // fonts state some boxes too small
     own.transformRect(&all);
     cmnRectIntersect(&all, clippedBounds(own, clip));
@@ -140,25 +139,24 @@ cmnRect xamlGlyphs::localBounds(const cmnMatrix& transform, const cmnRect& clip)
 }
 
 void xamlGlyphs::applyTransform(const cmnMatrix& matrix) {
-    if (transformed_)
+    if (toDevice_)
         return;
-    const cmnMatrix own = xamlTransformUnder(renderTransform(), matrix);
-    findPixels(own);
-    transformVisual(own);
-    setRenderTransform(cmnMake<xamlMatrix>(own));
-    transformed_ = true;
+    toDevice_ = xamlTransformUnder(renderTransform(), matrix);
+    setRenderTransform(nullptr);
+    findPixels();
+    transformVisual(*toDevice_);
 }
 
 // Only the rasterizer knows where hints have moved a letter's edges.
-void xamlGlyphs::findPixels(const cmnMatrix& matrix) {
+void xamlGlyphs::findPixels() {
     if (glyphs_.empty())
         return;
     const pntFontFaceUse face = pntFont::of(*font_).refFace(run_.face);
-    const pntFontStrike strike(*face, matrix, run_.emSize, strikeKind(run_));
+    const pntFontStrike strike(*face, *toDevice_, run_.emSize, strikeKind(run_));
     cmnMeter::charge(cmnCost::glyph, glyphs_.size());
     for (Placed& placed : glyphs_) {
         pntFontGlyph* const glyph = strike.getGlyph(placed.glyph);
-        placed.box = glyph ? glyph->bounds(matrix, placed.origin) : cmnRectEmpty;
+        placed.box = glyph ? glyph->bounds(*toDevice_, placed.origin) : cmnRectEmpty;
     }
 }
 
@@ -182,8 +180,7 @@ void xamlGlyphs::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* cov
 
 void xamlGlyphs::drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap& mask) const {
     const pntFontFaceUse face = pntFont::of(*font_).refFace(run_.face);
-    const cmnMatrix matrix = xamlTransformUnder(renderTransform(), {});
-    const pntFontStrike strike(*face, matrix, run_.emSize, strikeKind(run_));
+    const pntFontStrike strike(*face, *toDevice_, run_.emSize, strikeKind(run_));
     cmnMeter::charge(cmnCost::visit, glyphs_.size());
     for (const Placed& placed : glyphs_) {
         if (!cmnRectRoundOutOverlaps(placed.box, rect))
@@ -192,6 +189,6 @@ void xamlGlyphs::drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitma
         cmnMeter::charge(cmnCost::solidPixels,
                          cmnRectArea(cmnRectIntersectTo(cmnRectRoundOut(placed.box), rect)));
         if (pntFontGlyph* glyph = strike.getGlyph(placed.glyph))
-            glyph->render(mask, rect, walker, matrix, placed.origin);
+            glyph->render(mask, rect, walker, *toDevice_, placed.origin);
     }
 }

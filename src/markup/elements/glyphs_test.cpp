@@ -364,6 +364,45 @@ TEST_CASE("clips, opacity and missing fills of text") {
     CHECK(text.count(0xFFFFFF) == 100 * 60);
 }
 
+TEST_CASE("a pattern too fine to be seen gives text the tone that it gives shapes") {
+    TextPage text(100, 100);
+    const auto part = [](const std::string& name, const std::string& content) {
+        return "<" + name + ">" + content + "</" + name + ">";
+    };
+    const auto pattern = [&](const std::string& visual) {
+        return "<VisualBrush ViewboxUnits='Absolute' ViewportUnits='Absolute' Viewbox='0,0,20,20' "
+               "Viewport='0,0,0.02,0.02' TileMode='Tile'>" +
+               part("VisualBrush.Visual", visual) + "</VisualBrush>";
+    };
+    const std::string stripe = pattern("<Path Fill='#FF0000' Data='M 0,0 H 5 V 20 H 0 Z'/>");
+    const auto element = [&](bool isText, const std::string& role, const std::string& brush) {
+        const std::string name = isText ? "Glyphs" : "Path";
+        return "<" + name +
+               (isText ? " FontUri='font.ttf' UnicodeString='&#x2588;' FontRenderingEmSize='60' "
+                         "OriginX='-9' OriginY='30'"
+                       : " Data='M -9,-15 H 37 V 37 H -9 Z'") +
+               (role == "Fill" ? ">" : " Fill='#0000FF'>") + part(name + "." + role, brush) + "</" +
+               name + ">";
+    };
+    for (const char* const place : {"4,0,0,4,0,0", "4,0,0,4,-20,30", "0,4,-4,0,90,-10"})
+        for (const char* const role : {"Fill", "OpacityMask"})
+            for (const bool nested : {false, true}) {
+                CAPTURE(place);
+                CAPTURE(role);
+                CAPTURE(nested);
+                const auto tone = [&](bool isText) {
+                    std::string content = element(isText, role, stripe);
+                    if (nested)
+                        content = element(isText, "Fill", pattern(content));
+                    text.render("<Canvas RenderTransform='" + std::string(place) + "'>" + content +
+                                "</Canvas>");
+                    return text.at(50, 50);
+                };
+                CHECK(tone(false) != 0xFFFFFF);
+                CHECK(tone(true) == tone(false));
+            }
+}
+
 TEST_CASE("text of sizes and places beyond all bounds") {
     TextPage text(100, 60);
     cfgSettings settings;
