@@ -6,6 +6,7 @@
 
 #include "fonts/postscript/predefined.h"
 #include "fonts/postscript/test_font_builder.h"
+#include "fonts/truetype/test_font_builder.h"
 
 namespace {
 
@@ -178,12 +179,35 @@ TEST_CASE("font dictionaries") {
     }
     builder.fontDictSelect[0] = 4;
     CHECK(outlineOf(builder) == std::to_string(fzenPsErrorSelect));
+}
 
-    // The matrices of both levels count.
-    builder.fontDictSelect[0] = 0;
-    builder.fontDicts[0].entries = "1 0 0 1 0 0 esc7";
-    builder.tops = {"0.001 0 0 0.001 0 0 esc7"};
-    CHECK(outlineOf(builder, 9) == boxOutline(10));
+TEST_CASE("the size of a font unit") {
+    const char *unit = "1 0 0 1 0 0 esc7", *two = "0.002 0 0 0.002 0 0 esc7";
+    struct Case {
+        const char *top, *dictionary;  // its matrix; null: the font has no font dictionaries
+        int alone, inOpenType;         // the size of a box of one unit, in thousandths of the em
+    };
+    const Case cases[] = {{"", nullptr, 1, 4}, {two, nullptr, 2, 2}, {"", "", 1, 4},
+                          {two, "", 2, 2},     {"", two, 2, 2},      {two, unit, 2, 2}};
+    for (const Case& c : cases) {
+        CAPTURE(std::string(c.top));
+        CffBuilder builder = glyphs(1);
+        builder.tops = {c.top};
+        if (c.dictionary) {
+            builder.fontDicts = {{c.dictionary, ""}};
+            builder.fontDictSelect = {0, 0};
+        }
+        CHECK(outlineOf(builder) == boxOutline(c.alone));
+
+        FontBuilder openType;
+        openType.glyphs.emplace_back();
+        openType.build();
+        openType.tables["head"].set16(18, 250);
+        openType.tables["CFF "].add(builder.pack());
+        const FontFile font = openType.pack();
+        PostScriptEngine engine;
+        CHECK(engine.outline(PostScriptEngine::request(font, 1000), 0) == boxOutline(c.inOpenType));
+    }
 }
 
 TEST_CASE("multiple masters") {

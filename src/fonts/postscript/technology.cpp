@@ -48,7 +48,9 @@ std::uint16_t fzenPsOpen(FzenContext& context, FzenFont& font) {
         return fzenErrorNoFontMemory;
     FzenPsFont& ps = *font.postscript;
     ps.dictionary = fzenPsNoDictionary;
-    ps.topMatrix[0] = ps.topMatrix[3] = 0.001;
+    // For fonts without a matrix: the em of the OpenType font around them, or the usual one.
+    const int unitsPerEm = font.parent && font.parent->unitsPerEm ? font.parent->unitsPerEm : 1000;
+    ps.topMatrix[0] = ps.topMatrix[3] = 1.0 / unitsPerEm;
 
     // The major version, and the size of offsets. Type 1 programs start otherwise.
     const bool isCff =
