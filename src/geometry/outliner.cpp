@@ -162,8 +162,8 @@ void xamlStrokeFill::open(std::span<const StrokePoint> line, xamlCap startCap, x
     cap(line.back().at, before.direction, endCap);
     left_.insert(left_.end(), right_.rbegin(), right_.rend());
     write(left_.begin(), left_.end());
-    if (line.size() == 2 && before.room < half_ / 2 && xamlCapsMark(startCap, endCap))
-        coverPixel(cmnVec2Midpoint(line[0].at, line[1].at));
+    if (isWithinPixel(line, xamlCapsMark(startCap, endCap)))
+        coverPixel(cmnVec2Midpoint(line[0].at, line.back().at));
 }
 
 void xamlStrokeFill::closed(std::span<const StrokePoint> line) {
@@ -189,7 +189,26 @@ void xamlStrokeFill::dot(cmnVec2 at, cmnVec2 direction, xamlCap startCap, xamlCa
     coverPixel(at);
 }
 
-// For dots, and lines that are hardly longer: their caps alone might fall between the pixels.
+// Whether the line is shorter than a pixel along both axes, so that its outline might lie between
+// the pixels. Without caps, next to nothing is only what rounding leaves at the end of a line.
+bool xamlStrokeFill::isWithinPixel(std::span<const StrokePoint> line, bool hasCaps) const {
+    if (!pen_.dotPixel)
+        return false;
+    constexpr double pixel = 2, nothing = pixel / 64;  // as wide as the square of dotPixel
+    const cmnMatrix& m = *pen_.dotPixel;
+    const double area = cmnDet2(m.m11, m.m22, m.m12, m.m21);
+    double length = 0;
+    for (const StrokePoint& point : line) {
+        const double x = double{point.at.x} - line[0].at.x, y = double{point.at.y} - line[0].at.y;
+        length = std::max({length, std::fabs(cmnDet2(x, m.m22, y, m.m21) / area),
+                           std::fabs(cmnDet2(y, m.m11, x, m.m12) / area)});
+        if (!(length < pixel))
+            return false;
+    }
+    return hasCaps || length > nothing;
+}
+
+// For dots and lines that might fall between the pixels.
 void xamlStrokeFill::coverPixel(cmnVec2 at) {
     if (!pen_.dotPixel)
         return;

@@ -30,6 +30,7 @@ class xamlStrokeFill {
 
     static Edge edge(cmnVec2 from, cmnVec2 to);
     void cap(cmnVec2 at, cmnVec2 facing, xamlCap kind);
+    bool isWithinPixel(std::span<const StrokePoint> line, bool hasCaps) const;
     void coverPixel(cmnVec2 at);
     void join(const StrokePoint& vertex, const Edge& before, Edge& after);
     void outerJoin(Points& side, const StrokePoint& vertex, cmnVec2 from, cmnVec2 to, cmnVec2 tip,

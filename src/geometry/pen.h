@@ -34,8 +34,8 @@ struct xamlPen_t {
     float thickness = 1;    // in the geometry's units
     cmnMatrix nib;          // makes the round pen an ellipse; dashes keep their lengths
     cmnVec2 aside;          // from the line to where the nib follows it
-    // Leads from the square between (-1, -1) and (1, 1) to what each dot covers besides its caps,
-    // around its place, before the nib is applied.
+    // Leads from the square between (-1, -1) and (1, 1) to a pixel around its place, before the nib
+    // is applied: dots, and lines shorter than that, cover it besides their outlines.
     std::optional<cmnMatrix> dotPixel;
     uint32_t deviceThickness = 0;  // of a thin stroke, in device pixels; 0: not computed
     float pixelAspect = 1;  // along the finer axis of the device it is so many times as thick

@@ -208,6 +208,33 @@ TEST_CASE("every dot prints, wherever it lies between the pixels") {
     CHECK(page.count(0) == 11);
 }
 
+TEST_CASE("every dash prints, however short it is") {
+    TestRender page(400, 400, TestRender::withThinStrokes());
+    page.resolution(300);
+    // Half a pixel every 8 pixels.
+    const std::string pen =
+        "<Path Stroke='#000000' StrokeThickness='0.32' StrokeDashArray='0.5 7.5' Data='M ";
+    const auto marks = [&](const std::string& data) {
+        page.render(pen + data + "'/>");
+        const auto isBlack = [&](uint32_t x, uint32_t y) { return page.at(x, y) == 0; };
+        int count = 0;
+        for (uint32_t y = 1; y < 399; ++y)
+            for (uint32_t x = 1; x < 399; ++x)
+                count += isBlack(x, y) && !isBlack(x - 1, y) && !isBlack(x - 1, y - 1) &&
+                         !isBlack(x, y - 1) && !isBlack(x + 1, y - 1);
+        return count;
+    };
+    for (int i = 0; i < 16; ++i) {
+        const std::string at = std::to_string(10 + i * 0.02) + "," + std::to_string(9 - i * 0.02);
+        CAPTURE(at);
+        // Gaps at the ends of lines leave nothing behind them.
+        CHECK(marks(at + " v 102.4") == 40);
+        CHECK(marks(at + " h 102.4") == 40);
+        CHECK(marks(at + " l 81.92,61.44") == 40);
+        CHECK(marks(at + " m 0,50 a 50,50 0 0 1 100,0 a 50,50 0 0 1 -100,0") == 123);
+    }
+}
+
 TEST_CASE("lines on round numbers are equally wide wherever they lie") {
     // Both edges lie on centres of pixels.
     const std::string stroke = "Stroke='#000000' StrokeThickness='0.96'", fill = "Fill='#000000'";
