@@ -109,7 +109,7 @@ for method, zip64 in (0, 0), (8, 0), (0, 1), (8, 1):
     REQUIRE(folder.run("python3 unseekable.py" + files));
     REQUIRE(folder.run("cd in && zip -qX ../plain.zip" + files + " && zip -q0 ../stored.zip" +
                        files + " && zip -q -fd ../late.zip" + files + " && zip -q -" + files +
-                       " | cat > ../piped.zip"));
+                       " | cat > ../piped.zip && zip -qr -fz ../folders.zip ."));
     int archives = 0;
     for (const auto& entry : std::filesystem::directory_iterator(folder.path))
         if (entry.path().extension() == ".zip") {
@@ -117,7 +117,7 @@ for method, zip64 in (0, 0), (8, 0), (0, 1), (8, 1):
             INFO(entry.path().filename().string());
             CHECK(mismatches(folder.read(entry.path().filename()), contents) == "");
         }
-    CHECK(archives == 12);
+    CHECK(archives == 13);
 }
 
 TEST_CASE("an arriving archive is read no further than needed, and found members stay") {

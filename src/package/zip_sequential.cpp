@@ -214,6 +214,7 @@ void opcZip::checkDirectory() {
 }
 
 void opcZip::checkMember(const zipEntry& central) const {
+    const std::string_view path = central.name;
     const char* name = central.name.c_str();
     const opcZipMember* member = members_->find(central.name);
     require(member, "Archive central directory entry missing from local records; nm: %s", name);
@@ -226,8 +227,9 @@ void opcZip::checkMember(const zipEntry& central) const {
             central.uncompressed, central.compressed, local.uncompressed, local.compressed);
     require(central.crc == local.crc, "Archive member CRC mismatch; nm: %s, crc: 0x%X vs. 0x%X",
             name, central.crc, local.crc);
-    // A member far behind in a large archive needs Zip64 in the directory only.
-    require(central.version == local.version || central.version == 45,
+    // A member far behind in a large archive needs Zip64 in the directory only, and a folder has no
+    // data that could need anything.
+    require(central.version == local.version || central.version == 45 || path.ends_with('/'),
             "Archive member mismatched version information; nm: %s, ver: %d vs. %d", name,
             central.version, local.version);
     require(central.headerOffset == local.headerOffset,
@@ -238,7 +240,6 @@ void opcZip::checkMember(const zipEntry& central) const {
             "(0x%04X, 0x%04X)",
             name, central.date, central.time, local.date, local.time);
 
-    const std::string_view path = central.name;
     const size_t slash = path.rfind('/');
     require(
         slash == path.npos || slash + 1 == path.size() || !members_->find(path.substr(0, slash)),
