@@ -158,8 +158,11 @@ void opcZip::requireNew(const Table& table, const std::string& name) {
                          "Duplicate archive members not allowed; nm: %s", name);
 }
 
-// The end records must agree with what was found.
+// The end records must agree with what was found: others look for the directory where they say.
 void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t directoryOffset) {
+    static constexpr char wrongSize[] =
+        "Mismatch between end record directory size(%lu) and actual(%lu)";
+    const uint64_t directoryEnd = input.position(), directorySize = directoryEnd - directoryOffset;
     const bool zip64 = zipGet32(peek(input, 4, noRecord)) == zipEnd64;
     if (zip64) {
         const uint8_t* end = peek(input, zipEnd64Size,
@@ -170,19 +173,24 @@ void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t director
         require(offset == directoryOffset,
                 "Mismatch between 64b end record directory offset(%lu) and actual(%lu)", offset,
                 directoryOffset);
+        require(zipGet64(end + 40) == directorySize, wrongSize, zipGet64(end + 40), directorySize);
         // Extensible data may follow the known fields.
         const uint64_t size = zipGet64(end + 4);
         require(size >= zipEnd64Size - 12 && size <= zipInput::capacity && input.need(12 + size),
                 "Failed to seek past 64b end record; offset: %lu, err: %d", input.position(),
                 input.error());
         input.consume(12 + size);
-        const uint32_t signature =
-            zipGet32(peek(input, zipLocator64Size,
-                          "Failed to read 64b end location record; offset: %lu, err: %d"));
+        const uint8_t* locator =
+            peek(input, zipLocator64Size,
+                 "Failed to read 64b end location record; offset: %lu, err: %d");
+        const uint32_t signature = zipGet32(locator);
         require(
             signature == zipLocator64,
             "Expected record encountered looking for 64b end location; sig: 0x%08X, offset: %lu",
             signature, input.position());
+        require(zipGet64(locator + 8) == directoryEnd,
+                "Mismatch between 64b end location(%lu) and actual(%lu)", zipGet64(locator + 8),
+                directoryEnd);
         input.consume(zipLocator64Size);
     }
 
@@ -193,10 +201,16 @@ void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t director
             signature, input.position());
     const uint8_t* end =
         peek(input, zipEndSize, "Failed to read directory end record; offset: %lu, err: %d");
-    const uint32_t count = zipGet16(end + 10), offset = zipGet32(end + 16);
-    require(zip64 || count == entries, "Mismatch between end record count(%lu) and actual(%u)",
+    // With Zip64 a field of all ones leaves the value to the record above.
+    const auto agrees = [zip64](uint32_t field, uint64_t actual, uint32_t ones) {
+        return field == actual || (zip64 && field == ones);
+    };
+    const uint32_t count = zipGet16(end + 10), size = zipGet32(end + 12),
+                   offset = zipGet32(end + 16);
+    require(agrees(count, entries, 0xFFFF), "Mismatch between end record count(%lu) and actual(%u)",
             count, entries);
-    require(zip64 || offset == directoryOffset,
+    require(agrees(size, directorySize, 0xFFFFFFFF), wrongSize, size, directorySize);
+    require(agrees(offset, directoryOffset, 0xFFFFFFFF),
             "Mismatch between end record directory offset(%lu) and actual(%lu)", offset,
             directoryOffset);
 }

@@ -47,6 +47,29 @@ std::string readMember(opcZip& zip, const std::string& name, bool random = false
     return member ? readWhole(*zip.memberOpen(*member, random)) : "(absent)";
 }
 
+// The archive with Zip64 end records, too, the locator leading to `aside` bytes behind them.
+std::string withZip64End(std::string archive, uint64_t aside = 0) {
+    const size_t at = archive.size() - zipEndSize;
+    const auto* end = reinterpret_cast<const uint8_t*>(&archive[at]);
+    std::string records;
+    const auto put = [&records](uint64_t value, int bytes) {
+        for (; bytes--; value >>= 8)
+            records += static_cast<char>(value);
+    };
+    put(zipEnd64, 4);
+    put(zipEnd64Size - 12, 8);
+    put(45 << 16 | 45, 4);
+    put(0, 8);
+    for (const uint64_t value : {uint32_t{zipGet16(end + 8)}, uint32_t{zipGet16(end + 10)},
+                                 zipGet32(end + 12), zipGet32(end + 16)})
+        put(value, 8);
+    put(zipLocator64, 4);
+    put(0, 4);
+    put(at + aside, 8);
+    put(1, 4);
+    return archive.insert(at, records);
+}
+
 // What is wrong with reading `contents` from the archive, in both ways and all settings.
 std::string mismatches(const std::string& bytes, const Contents& contents) {
     std::string wrong;
@@ -171,6 +194,37 @@ TEST_CASE("member streams seek") {
         }
 }
 
+TEST_CASE("behind an archive may stand anything but a further one") {
+    const std::string archive = makeArchive({{"a", "1"}}), other = makeArchive({{"a", "2"}});
+    const std::string end = other.substr(other.size() - zipEndSize);
+    const auto outcome = [&](const std::string& behind, size_t comment = 0) {
+        std::string bytes = archive + behind;
+        bytes[archive.size() - 2] = static_cast<char>(comment);
+        TestLog log;
+        const auto zip = openZip(bytes, true);
+        CHECK(readMember(*zip, "a") == "1");
+        return zip->checkIntegrity() ? "sound" : log.text();
+    };
+    CHECK(outcome(std::string(1000000, '\0')) == "sound");
+    CHECK(outcome("\x1B%-12345X@PJL EOJ\r\n\x1B%-12345X") == "sound");
+    CHECK(outcome("Told by PK\5\6, too", 17) == "sound");
+
+    const std::string found = "Further directory end record behind the archive\n";
+    CHECK(outcome(other) == found);
+    CHECK(outcome(end, zipEndSize) == found);
+    // Wherever the records lie in what arrives at once.
+    int missed = 0;
+    for (size_t gap = 1000; gap < 1800; ++gap)
+        missed += outcome(std::string(gap, '\0') + end + "\n") != found;
+    CHECK(missed == 0);
+    // One that begins with the numbers of disks of the first.
+    std::string within = archive + "more";
+    within.replace(archive.size() - zipEndSize + 4, 4, "PK\5\6");
+    TestLog log;
+    CHECK_FALSE(openZip(within, true)->checkIntegrity());
+    CHECK(log.text() == found);
+}
+
 TEST_CASE("damaged archives fail with an event") {
     opcOptions early;
     early.lateHeaders = false;
@@ -220,6 +274,11 @@ TEST_CASE("damaged archives fail with an event") {
     using namespace std::string_literals;
     const size_t central = stored.find("PK\1\2"), second = findLast(stored, "PK\1\2");
     const size_t end = findLast(stored, "PK\5\6");
+    const std::string zip64 = withZip64End(stored);
+    for (const size_t size : {0, 8})  // from the end's size of the directory on
+        for (const bool arriving : {false, true})
+            CHECK(outcome(patched(zip64, zip64.size() - 10, std::string(size, '\xFF')), arriving) ==
+                  "");
     const std::string twins = makeArchive({{"a1", ""}, {"b2", ""}});
     struct Case {
         const char* what;
@@ -246,6 +305,11 @@ TEST_CASE("damaged archives fail with an event") {
         {"NUL in a name", patched(stored, central + 47, "\0"s), false, "Failed to load central"},
         {"stray bytes behind the end", stored + "x", false, "Failed to load central"},
         {"wrong count", patched(stored, end + 10, "\1"), false, "Failed to load central"},
+        {"wrong size of the directory", patched(stored, end + 12, "\1"), true,
+         "(refused by the check)"},
+        {"an end that leads elsewhere", patched(zip64, zip64.size() - 6, "\1"), true,
+         "(refused by the check)"},
+        {"a locator that leads elsewhere", withZip64End(stored, 1), true, "(refused by the check)"},
         {"directory offset beyond the end", patched(stored, end + 18, "\x7f"), false,
          "Failed to load central"},
         {"size beyond the directory", patched(stored, second + 22, "\x7f"), false,

@@ -211,6 +211,22 @@ void opcZip::checkDirectory() {
             "Archive entry count mismatch between central directory and locals; %d vs. %d",
             directory.count(), members_->count());
     directory.forEach([this](const opcZipMember& central) { checkMember(central); });
+    checkLastEnd();
+}
+
+// Whoever looks for the directory from behind would find another archive's, and show that one. Its
+// end may begin within the fields of the first one's, where the input stands.
+void opcZip::checkLastEnd() {
+    static constexpr uint8_t signature[4] = {'P', 'K', 5, 6};
+    zipInput& input = *arriving_;
+    input.consume(1);
+    while (input.need(zipEndSize)) {
+        const size_t places = input.available() - (zipEndSize - 1);
+        require(!memmem(input.data(), places + sizeof signature - 1, signature, sizeof signature),
+                "Further directory end record behind the archive");
+        input.consume(places);
+    }
+    require(!input.error(), "Failed to read what is behind the archive; err: %u", input.error());
 }
 
 void opcZip::checkMember(const zipEntry& central) const {
