@@ -266,9 +266,11 @@ class Exif {
             value |= uint32_t{data_[offset + i]} << 8 * (big_ ? bytes - 1 - i : i);
         return value;
     }
-    // 0 for what is no number.
-    double rational(uint64_t offset) const {
-        const double divisor = at(offset + 4, 4);
+    // The fraction that a directory's entry leads to; 0 where it leads to none.
+    double fraction(uint64_t entry) const {
+        const uint32_t type = at(entry + 2, 2);
+        const uint64_t offset = at(entry + 8, 4);
+        const double divisor = type == 5 || type == 10 ? at(offset + 4, 4) : 0;
         return divisor > 0 ? at(offset, 4) / divisor : 0;
     }
     bool has(uint64_t offset, uint64_t bytes) const { return offset + bytes <= size_; }
@@ -288,16 +290,15 @@ void readExif(const Exif& exif, xpsImageInfo& info) {
         const uint64_t entry = directory + 2 + uint64_t{i} * entrySize;
         if (!exif.has(entry, entrySize))
             break;
-        const uint32_t value = exif.at(entry + 8, exif.at(entry + 2, 2) == 3 ? 2 : 4);
         switch (exif.at(entry, 2)) {
             case 282:  // XResolution
-                x = exif.rational(value);
+                x = exif.fraction(entry);
                 break;
             case 283:  // YResolution
-                y = exif.rational(value);
+                y = exif.fraction(entry);
                 break;
             case 296:  // ResolutionUnit
-                if (value == 3) {
+                if (exif.at(entry + 8, exif.at(entry + 2, 2) == 3 ? 2 : 4) == 3) {
                     x *= 2.54;
                     y *= 2.54;
                 }

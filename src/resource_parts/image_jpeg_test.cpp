@@ -173,6 +173,8 @@ TEST_CASE("JPEG headers: resolution and colour profile") {
     CHECK(withExif({x, y, cm}, 1) == std::pair(762.0f, 762.0f));
     CHECK(withExif({cm, x, y}, 1) == std::pair(300.0f, 300.0f));
     CHECK(withExif({x, y}, 0) == std::pair(96.0f, 96.0f));
+    // Only fractions count, of either type; a number would lead to one here, too.
+    CHECK(withExif({exifEntry(282, 4, 8), exifEntry(283, 10, 8)}, 1) == std::pair(96.0f, 300.0f));
     CHECK(withExif({exifEntry(282, 5, 0xFFFFFFF0), std::string(11, '\x1A')}, 1) ==
           std::pair(96.0f, 96.0f));
 
