@@ -83,7 +83,8 @@ bool cmnFileStream::deactivate() {
 
 bool cmnFileStream::close() {
     cmnStream::close();
-    return file_.close() ? fail(cmnErrorIo) : true;
+    systemError_ = file_.close();
+    return systemError_ ? fail(cmnErrorIo) : true;
 }
 
 bool cmnFileStream::ready(uint32_t access) noexcept {

@@ -1,6 +1,7 @@
 #include "foundation/file_streams.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -63,6 +64,15 @@ TEST_CASE("A temporary file is private, rests without a handle and vanishes") {
     }
     CHECK_FALSE(platformFileExists(path));
     CHECK_THROWS_AS(cmnFileStream(path, cmnRead), cmnException);
+}
+
+TEST_CASE("A file that fails to close tells why") {
+    const int free = dup(STDERR_FILENO);
+    close(free);
+    cmnFileTempStream file;  // gets the same number
+    REQUIRE(close(free) == 0);
+    CHECK_FALSE(file.close());
+    CHECK(file.systemError() != ERROR_SUCCESS);
 }
 
 TEST_CASE("Memory streams keep to their bounds") {
