@@ -50,16 +50,17 @@ bool readArguments(int count, char** texts, Arguments& arguments) {
 
 // For the last line. A job leaves the signals blocked, so that its files are removed whatever
 // comes; they are gone by now, and a signal may end the wait for a reader that reads no more.
-void say(FILE* file, const std::string& line) {
+void say(FILE* file, const char* begin, const char* line) {
     pollfd ready{fileno(file), POLLOUT, 0};
     sigset_t none;
     sigemptyset(&none);
     ppoll(&ready, 1, nullptr, &none);
-    fprintf(file, "%s\n", line.c_str());
+    fprintf(file, "%s%s\n", begin, line);
 }
 
-int fail(const std::string& reason) {
-    say(stderr, "print: " + reason);
+// Also without memory.
+int fail(const char* reason) {
+    say(stderr, "print: ", reason);
     return 1;
 }
 
@@ -135,9 +136,9 @@ int main(int count, char** texts) try {
     }
     std::string outcome;
     if (!print(arguments, outcome))
-        return fail(outcome);
+        return fail(outcome.c_str());
     // Printer data on the standard output must stay pure.
-    say(hostIsStandardOutput(arguments.output) ? stderr : stdout, outcome);
+    say(hostIsStandardOutput(arguments.output) ? stderr : stdout, "", outcome.c_str());
     return 0;
 } catch (const std::bad_alloc&) {
     return fail("out of memory");
