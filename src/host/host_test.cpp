@@ -40,7 +40,7 @@ class CopyFilter : public hostObject<IPrintPipelineFilter> {
     }
     HRESULT StartOperation() override {
         if (waitsForShutdown) {
-            kill(getpid(), SIGINT);
+            kill(getpid(), SIGTERM);
             shutdown_.wait();
         }
         char buffer[3];

@@ -70,6 +70,13 @@ void shutDown(IPrintPipelineFilter& filter, hostStop& stop) {
     waker.join();
 }
 
+// Whether the program was started to ignore a signal, as by nohup or in a script's background.
+bool isIgnored(int signal) {
+    struct sigaction action {};
+    sigaction(signal, nullptr, &action);
+    return action.sa_handler == SIG_IGN;
+}
+
 // Runs the function on the job's thread, while this one waits for its end or a signal. SIGUSR1 is
 // the end. The signals stay blocked: what comes later finds no job to stop, and must not keep the
 // process from removing its files. False when there is no thread to be had.
@@ -77,8 +84,11 @@ template <class Function>
 bool runWatched(IPrintPipelineFilter& filter, hostStop& stop, Function function) {
     sigset_t awaited;
     sigemptyset(&awaited);
-    for (const int signal : {SIGINT, SIGTERM, SIGUSR1})
-        sigaddset(&awaited, signal);
+    sigaddset(&awaited, SIGUSR1);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+        if (!isIgnored(signal))  // else it would be taken, as blocked ones are kept
+            sigaddset(&awaited, signal);
+    }
     pthread_sigmask(SIG_BLOCK, &awaited, nullptr);
 
     const pthread_t watcher = pthread_self();

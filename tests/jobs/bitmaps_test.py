@@ -112,7 +112,7 @@ class BitmapJobs(unittest.TestCase):
 
 class Interrupted(unittest.TestCase):
     def test_signal(self):
-        """Ctrl-C ends a long job between two pages or bands."""
+        """A signal ends a long job between two pages or bands."""
         document = Document()
         for _ in range(2000):
             document.page().add(rectangle(0, 0, INCH, INCH))
@@ -124,7 +124,7 @@ class Interrupted(unittest.TestCase):
             while not os.path.exists(f"{folder}/out/job000.sht01.0.01.bmp"):
                 self.assertIsNone(job.poll())
                 time.sleep(0.01)
-            job.send_signal(signal.SIGINT)
+            job.send_signal(signal.SIGTERM)
             _, errors = job.communicate(timeout=60)
             self.assertEqual((job.returncode, errors), (1, b"print: stopped\n"))
             self.assertLess(len(os.listdir(f"{folder}/out")), 2000)

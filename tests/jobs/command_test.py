@@ -136,23 +136,42 @@ class Output(Command):
         """The job has a thread of its own, while the first one awaits signals."""
         return len(os.listdir(f"/proc/{process.pid}/task")) > 1
 
+    def start_before(self, number, disposition, *arguments, **options):
+        """A job that waits for a pipe when a signal comes."""
+        process = self.start(
+            *arguments, preexec_fn=lambda: signal.signal(number, disposition), **options
+        )
+        while process.poll() is None and not self.has_begun(process):
+            time.sleep(0.01)
+        time.sleep(0.2)  # until it waits for the pipe, too
+        process.send_signal(number)
+        return process
+
     def test_a_signal_ends_a_job_that_waits(self):
         self.prepare("pipe")
         reader, writer = os.pipe()  # nobody reads it, and nothing comes
         for arguments in ["--output", "pipe", "job.xps"], ["pipe"], ["/proc/self/fd/0"], [
             "--output", f"/proc/self/fd/{writer}", "large.xps"
         ]:
-            for number in signal.SIGINT, signal.SIGTERM:
+            for number in signal.SIGHUP, signal.SIGINT, signal.SIGTERM:
                 with self.subTest(arguments):
-                    process = self.start(
-                        *arguments, printer=self.recording, stdin=reader, pass_fds=[writer]
+                    process = self.start_before(
+                        number, signal.SIG_DFL, *arguments, printer=self.recording, stdin=reader,
+                        pass_fds=[writer],
                     )
-                    while process.poll() is None and not self.has_begun(process):
-                        time.sleep(0.01)
-                    time.sleep(0.2)  # until it waits for the pipe, too
-                    process.send_signal(number)
                     _, errors = process.communicate(timeout=60)
                     self.assertEqual((process.returncode, errors), (1, b"print: stopped\n"))
+
+    def test_a_signal_that_was_ignored_stays_so(self):
+        """As for jobs in the background of a script, and those that nohup starts."""
+        for number in signal.SIGHUP, signal.SIGINT:
+            reader, writer = os.pipe()
+            process = self.start_before(number, signal.SIG_IGN, "/proc/self/fd/0", stdin=reader)
+            os.write(writer, (self.folder / "job.xps").read_bytes())
+            os.close(writer)
+            out, errors = process.communicate(timeout=60)
+            os.close(reader)
+            self.assertEqual((out[:7], errors), (b"1 side ", b""), number)
 
     def test_a_signal_ends_the_wait_for_who_reads_no_more_what_a_job_wrote(self):
         reader, writer = os.pipe()
