@@ -76,6 +76,38 @@ class SampleModule(unittest.TestCase):
         self.assertEqual(set(tones(solid)[6:15, 4:16].flat), {90})
         self.assertEqual(solid.tobytes(), image.tobytes())
 
+    def test_rules_are_even_circles_round_and_sharp_edges_in_place(self):
+        """Also on the printer without a module."""
+        document = Document()
+        page = document.page(3 * INCH, 3 * INCH)
+        for i in range(12):
+            page.add(f'<Path Data="M 8,{8 + i * 6.7:.1f} h 72" Stroke="#000000" '
+                     'StrokeThickness="0.5"/>')
+        page.add('<Path Data="M 104,48 A 40,40 0 0 1 184,48 A 40,40 0 0 1 104,48 Z" '
+                 'Fill="#000000"/>')
+        page.add('<Path Data="M 8,104 h 272 v 80 h -272 Z"><Path.Fill><LinearGradientBrush '
+                 'MappingMode="Absolute" SpreadMethod="Repeat" StartPoint="8,0" EndPoint="25,0">'
+                 '<LinearGradientBrush.GradientStops><GradientStop Offset="0" Color="#FFFFFF"/>'
+                 '<GradientStop Offset="1" Color="#000000"/></LinearGradientBrush.GradientStops>'
+                 '</LinearGradientBrush></Path.Fill></Path>')
+        document.ticket = ticket(feature("PageResolution", "Fine",
+                                         number("ResolutionX", 600) + number("ResolutionY", 600)))
+        unit = 600 / INCH
+        for side in sheets(document)[0].sides[0], Job(document).sides[0]:
+            pixels = np.asarray(side.convert("L"), dtype=int)
+            dark = pixels < 128
+            rules = np.flatnonzero(np.diff(dark[:round(96 * unit), round(40 * unit)]))
+            self.assertEqual(list(np.diff(rules)[::2]), [3] * 12)
+            y, x = np.indices(dark.shape) + 0.5
+            beyond = np.hypot(x - 144 * unit, y - 48 * unit) - 40 * unit
+            wrong = (dark != (beyond < 0)) & (abs(beyond) < 20)
+            self.assertLess(abs(beyond[wrong]).max(), 0.3)
+            columns = pixels[round(108 * unit):round(180 * unit)].mean(axis=0)
+            for repeat in range(1, 16):
+                edge = round((8 + 17 * repeat) * unit)
+                self.assertLess(columns[edge - 8:edge].mean(), 50)
+                self.assertGreater(columns[edge:edge + 8].mean(), 205)
+
     def test_both_sides_copies_and_another_resolution_also_on_a_ppd_printer(self):
         document = Document()
         for width in 1, 2, 3:
