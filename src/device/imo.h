@@ -276,8 +276,8 @@ enum {
 };
 enum {
     IMO_FORMAT_WHITE_HI = 0x1, /* the highest value is white; else it is full ink */
-    /* With none of these three the colours are the device's own, and the module converts. If it
-     * offers no functions for that, it gets sRGB samples as if they were ink. */
+    /* With none of these three the colours are the device's own, and the module converts. Without
+     * functions for that it gets sRGB as if it were ink: colours blue first, images red first. */
     IMO_FORMAT_SRGB = 0x2,
     IMO_FORMAT_SBGR = 0x4, /* sRGB as blue, green, red; with 32 bits a byte of no meaning first */
     IMO_FORMAT_SGRAY = 0x8,
@@ -566,7 +566,7 @@ IMO_ASSERT_AT(IMO_MEDIAINFO, ticketSequence, 88);
 typedef struct IMO_FORMATPLANE {
     uint32_t zero0;
     uint32_t flags;        /* IMO_FORMAT_PLANE_* */
-    uint16_t bitsPerPixel; /* 1, 2, 3, 4, 8, 16, 24, 32 or 48; 0 leaves the plane out */
+    uint16_t bitsPerPixel; /* 1, 2, 3, 4, 8, 16, 24, 32 or 48; 0: no pixels, but it counts */
     int32_t resolution[2]; /* 0 = the page's */
 } IMO_FORMATPLANE;
 IMO_ASSERT_SIZE(IMO_FORMATPLANE, 20);
@@ -634,7 +634,7 @@ typedef struct IMO_SIDEORDER {
 IMO_ASSERT_SIZE(IMO_SIDEORDER, 8);
 
 /* One plane of an image that the module may draw itself, transformed, in place of the system. Each
- * plane comes in a call of its own.
+ * plane comes in a call of its own. After any error but IMO_ERR_CANCEL the system draws it.
  *
  * The middle of the source comes to lie in the middle of the drawn image. From there the matrix
  * takes a distance in the source's pixels to one in device pixels:

@@ -3,8 +3,9 @@
 #include "xps/layout/stage.h"
 
 // Enlarges a page to 2 x 2 up to 5 x 5 sheets, which leave row by row from the upper left one.
-// Their printable areas, put edge to edge, show that of the page: nothing is printed on their
-// backs, and what was to come on the other side of the page gets a sheet of its own.
+// Their printable areas, put edge to edge, show that of the page, for a half-turned page the one
+// that it has unturned. Nothing is printed on their backs, and what was to come on the other side
+// of the page gets a sheet of its own.
 class xpsLayoutPoster final : public xpsLayout {
   public:
     using xpsLayout::xpsLayout;

@@ -88,12 +88,12 @@ class xpsSheetTickets {
     xpsTicketCache cache_;
 };
 
-// One step on the way to the device. A page enters as a sheet without back; from the stage that
-// puts a side on its back, the two stay together. A stage passes a sheet on, changed or not, keeps
-// it, drops it, or makes new ones. At the end of the document each stage gives up what it holds
-// before the next one is flushed.
-//
-// A false answer, or an exception, ends the document.
+// One step on the way to the device. A page enters as a sheet without back. From the stage that
+// puts a side on its back, the two stay together, but these may part them: a back cover, the
+// device's own order, posters, ranges of sides, and sheets turned by hand. A stage passes a sheet
+// on, changed or not, keeps it, drops it, or makes new ones. At the end of the document each stage
+// gives up what it holds before the next one is flushed. A false answer, or an exception, ends the
+// document.
 class xpsLayout : public cmnHeapObject {
   public:
     explicit xpsLayout(xpsLayoutDocument& document) noexcept : document_(document) {}
