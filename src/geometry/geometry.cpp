@@ -251,20 +251,36 @@ void xamlGeometry::applyTransform(const cmnMatrix& matrix) {
             shape.points[segment.firstPoint + 1] = *saved++;
 }
 
-bool xamlGeometry::isAxisAlignedRect(const cmnMatrix& matrix) const {
-    if (shape.figures.size() != 1 || shape.segments.size() != 1 ||
-        shape.segments[0].kind != xamlSegmentLine)
-        return false;
-    const auto& points = shape.points;
-    if (points.size() != 4 && !(points.size() == 5 && cmnVec2Equal(points[4], points[0])))
-        return false;
-    const cmnMatrix all = xamlTransformUnder(transform.get(), matrix);
+std::optional<cmnRect> xamlGeometry::figureRect(const xamlFigure_t& figure, const cmnMatrix& matrix,
+                                                float slack) const {
+    if (figure.segmentCount != 1)
+        return {};
+    const xamlSegment_t& line = shape.segments[figure.firstSegment];
+    const cmnVec2* const points = &shape.points[line.firstPoint];
+    if (line.kind != xamlSegmentLine ||
+        (line.pointCount != 4 && !(line.pointCount == 5 && cmnVec2Equal(points[4], points[0]))))
+        return {};
     cmnVec2 p[4];
-    for (int i = 0; i < 4; ++i)
-        p[i] = all.transformPoint(points[i]);
-    const bool acrossFirst = p[0].y == p[1].y && p[1].x == p[2].x && p[2].y == p[3].y &&
-                             p[3].x == p[0].x && p[0].x != p[1].x && p[1].y != p[2].y;
-    const bool downFirst = p[0].x == p[1].x && p[1].y == p[2].y && p[2].x == p[3].x &&
-                           p[3].y == p[0].y && p[0].y != p[1].y && p[1].x != p[2].x;
-    return acrossFirst || downFirst;
+    std::copy_n(points, 4, p);
+    if (transform || !matrix.identity) {
+        const cmnMatrix all = xamlTransformUnder(transform.get(), matrix);
+        for (cmnVec2& corner : p)
+            corner = all.transformPoint(corner);
+    }
+    const auto isSame = [slack](float a, float b) { return std::fabs(a - b) <= slack; };
+    const bool acrossFirst = isSame(p[0].y, p[1].y) && isSame(p[1].x, p[2].x) &&
+                             isSame(p[2].y, p[3].y) && isSame(p[3].x, p[0].x);
+    const bool downFirst = isSame(p[0].x, p[1].x) && isSame(p[1].y, p[2].y) &&
+                           isSame(p[2].x, p[3].x) && isSame(p[3].y, p[0].y);
+    if (!acrossFirst && !downFirst)
+        return {};
+    return cmnRect{std::min(p[0].x, p[2].x), std::min(p[0].y, p[2].y), std::max(p[0].x, p[2].x),
+                   std::max(p[0].y, p[2].y)};
+}
+
+bool xamlGeometry::isAxisAlignedRect(const cmnMatrix& matrix) const {
+    if (shape.figures.size() != 1)
+        return false;
+    const std::optional<cmnRect> rect = figureRect(shape.figures[0], matrix);
+    return rect && !cmnRectIsEmpty(*rect);
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -78,8 +79,12 @@ class xamlGeometry : public xamlNode {
     // The geometry has no transform of its own afterwards.
     void applyTransform(const cmnMatrix& matrix) override;
 
-    // Exactly one polyline of four corners (the first may be repeated at the end) that is a
-    // rectangle along the axes under its own transform and then the matrix.
+    // The rectangle along the axes that a figure is under the geometry's own transform and then the
+    // matrix: one polyline of four corners, of which the first may be repeated at the end. Without
+    // width or height it is empty. Its sides may slant by `slack`.
+    std::optional<cmnRect> figureRect(const xamlFigure_t& figure, const cmnMatrix& matrix = {},
+                                      float slack = 0) const;
+    // The only figure is such a rectangle, and not empty.
     bool isAxisAlignedRect(const cmnMatrix& matrix) const;
 
     // Makes curves and arcs into polylines, fine enough for the device under the matrix. The points

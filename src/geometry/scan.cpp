@@ -179,24 +179,14 @@ xamlFillClass xamlGeometry::classify() const {
         return xamlFillClass::Any;
     if (!(shape.figures[0].flags & xamlFigureFilled))
         return xamlFillClass::Nothing;
-    const auto& p = shape.points;
-    if (shape.segments.size() != 1 || shape.segments[0].kind != xamlSegmentLine ||
-        (p.size() != 4 && !(p.size() == 5 && cmnVec2Equal(p[4], p[0]))))
+    const std::optional<cmnRect> rect = figureRect(shape.figures[0]);
+    if (!rect)
         return xamlFillClass::Any;
-    const bool acrossFirst =
-        p[0].y == p[1].y && p[1].x == p[2].x && p[2].y == p[3].y && p[3].x == p[0].x;
-    const bool downFirst =
-        p[0].x == p[1].x && p[1].y == p[2].y && p[2].x == p[3].x && p[3].y == p[0].y;
-    if (!acrossFirst && !downFirst)
-        return xamlFillClass::Any;
-    const bool finite = std::isfinite(p[0].x) && std::isfinite(p[0].y) && std::isfinite(p[2].x) &&
-                        std::isfinite(p[2].y);
-    return finite ? xamlFillClass::Rect : xamlFillClass::Nothing;
+    return cmnRectIsFinite(*rect) ? xamlFillClass::Rect : xamlFillClass::Nothing;
 }
 
 cmnRectInt xamlGeometry::rectBounds() const {
-    const cmnVec2 p = shape.points[0], q = shape.points[2];
-    return cmnRectRoundNearest(cmnRectUnion(cmnRect{p.x, p.y, p.x, p.y}, {q.x, q.y, q.x, q.y}));
+    return cmnRectRoundNearest(*figureRect(shape.figures[0]));
 }
 
 void xamlGeometry::fillMask(const cmnRectInt& rect, ScanContext& context, pntBitmap& mask) const {

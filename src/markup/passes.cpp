@@ -13,6 +13,7 @@
 #include "markup/elements/glyphs.h"
 #include "markup/optimize.h"
 #include "markup/path/strokes.h"
+#include "markup/path/table_rules.h"
 #include "raster/color_manager.h"
 #include "ticket/settings/color.h"
 #include "ticket/settings/page_image.h"
@@ -62,6 +63,8 @@ cmnRectInt Passes::run(const cmnMatrix& toDevice, const cmnRect& printable) {
     shapePass();
     root_.applyTransform(toDevice);
     walker_.deviceMatrix = {};
+    if (job_.configuration.flattenThinStrokesEnabled())
+        xamlKeepTableRules(root_);
     const cmnRectInt rect = cmnRectRoundOut(root_.localBounds({}, printable));
     if (!cmnRectIsEmpty(rect))
         groupPass();
