@@ -1,11 +1,13 @@
 #include "bitmap/kernels/byte_planes.h"
 
 #include <algorithm>
+#include <array>
 
-#include "bitmap/kernels/packed_bits.h"
+#include "bitmap/kernels/masked_row.h"
 
-// A mask is taken as runs of selected pixels, so that every kernel comes down to copying or filling
-// a run: bulk moves where the mask is full, nothing at all where it is clear.
+// A copy takes its mask as runs of selected pixels: bulk moves where the mask is full, nothing at
+// all where it is clear. A fill does the same with long runs, but paints where runs are short all
+// pixels of 64 mask bits at once (masked_row.h): a page can be covered with short runs.
 
 namespace {
 
@@ -27,36 +29,6 @@ void copyRun(uint8_t* dest, const uint8_t* source, int64_t count) {
         std::memcpy(dest, source, kBytes);
 }
 
-// One pixel value, repeated over a block that whole pixels of every size fill.
-template <int kBytes>
-class Colour {
-  public:
-    explicit Colour(const void* value) {
-        for (int i = 0; i < kBlock; i += kBytes)
-            std::memcpy(block_ + i, value, kBytes);
-    }
-
-    void fill(uint8_t* dest, int64_t count) const {
-        constexpr int kPixels = kBlock / kBytes;
-        if (count >= kPixels) {
-            // The last block ends with the run and may overlap the one before.
-            uint8_t* last = dest + (count - kPixels) * kBytes;
-            for (; dest < last; dest += kBlock)
-                std::memcpy(dest, block_, kBlock);
-            std::memcpy(last, block_, kBlock);
-            return;
-        }
-        for (; count >= 4; count -= 4, dest += 4 * kBytes)
-            std::memcpy(dest, block_, 4 * kBytes);
-        for (; count > 0; --count, dest += kBytes)
-            std::memcpy(dest, block_, kBytes);
-    }
-
-  private:
-    static constexpr int kBlock = 48;
-    uint8_t block_[kBlock];
-};
-
 template <int kBytes>
 void copy(const void* source, int64_t sourceStride, void* data, int64_t stride,
           const pntRect_t& rect) {
@@ -71,7 +43,7 @@ void copy(const void* source, int64_t sourceStride, void* data, int64_t stride,
 
 template <int kBytes>
 void fill(void* data, int64_t stride, const pntRect_t& rect, const void* value) {
-    const Colour<kBytes> colour(value);
+    const Pattern<kBytes> colour(value);
     for (int64_t y = rect.y0; y < rect.y1; ++y) {
         colour.fill(at(data, y * stride + int64_t{rect.x0} * kBytes), int64_t{rect.x1} - rect.x0);
     }
@@ -113,28 +85,63 @@ void copyMaskedOffset(const void* mask, int64_t maskStride, const void* source,
                     });
 }
 
+// Entry n holds ones in the bytes of those of 8 pixels that the bits of n select.
 template <int kBytes>
-void fillMasked(const void* mask, int64_t maskStride, void* data, int64_t stride,
-                const pntRect_t& rect, const void* value) {
-    const Colour<kBytes> colour(value);
-    eachRun<kBytes>(
-        mask, maskStride, 0, 0, data, stride, rect.x0 & ~31, rect,
-        [&](uint8_t* dest, int64_t, int64_t, int64_t count) { colour.fill(dest, count); });
+constexpr auto kSelected = [] {
+    std::array<std::array<uint64_t, kBytes>, 256> table{};
+    for (uint32_t bits = 0; bits < 256; ++bits) {
+        for (int byte = 0; byte < 8 * kBytes; ++byte) {
+            if (bits << byte / kBytes & 128)
+                table[bits][byte / 8] |= uint64_t{255} << byte % 8 * 8;
+        }
+    }
+    return table;
+}();
+
+template <int kBytes>
+void fillMaskedRowPlain(uint8_t* dest, int64_t width, const BitRow& mask, int64_t first,
+                        const Pattern<kBytes>& colour) {
+    fillMaskedRow(dest, width, mask, first, colour, [&](uint8_t* at, uint64_t bits) {
+        for (int shift = 56; shift >= 0; shift -= 8) {
+            const auto& selected = kSelected<kBytes>[bits >> shift & 255];
+            for (int i = 0; i < kBytes; ++i, at += 8) {
+                uint64_t old, value;
+                std::memcpy(&old, at, 8);
+                std::memcpy(&value, colour.block() + 8 * i, 8);
+                value = (old & ~selected[i]) | (value & selected[i]);
+                std::memcpy(at, &value, 8);
+            }
+        }
+    });
+}
+
+template <int kBytes, bool kPlain = false>
+void fillMaskedOffset(const void* mask, int64_t maskStride, void* data, int64_t stride,
+                      const pntRect_t& rect, const void* value, const pntOffset_t& offset) {
+    auto* fillRow = fillMaskedRowPlain<kBytes>;
+#if defined(__x86_64__)
+    if (!kPlain && __builtin_cpu_supports("avx2"))
+        fillRow = fillMaskedRowAvx2<kBytes>;
+#endif
+    const Pattern<kBytes> colour(value);
+    const int64_t width = int64_t{rect.x1} - rect.x0;
+    for (int64_t y = rect.y0; y < rect.y1; ++y) {
+        const BitRow row(at(mask, (offset.y + y - rect.y0) * maskStride), offset.x + width);
+        fillRow(at(data, y * stride + int64_t{rect.x0} * kBytes), width, row, offset.x, colour);
+    }
 }
 
 template <int kBytes>
-void fillMaskedOffset(const void* mask, int64_t maskStride, void* data, int64_t stride,
-                      const pntRect_t& rect, const void* value, const pntOffset_t& offset) {
-    const Colour<kBytes> colour(value);
-    eachRun<kBytes>(
-        mask, maskStride, offset.x, offset.y, data, stride, rect.x0, rect,
-        [&](uint8_t* dest, int64_t, int64_t, int64_t count) { colour.fill(dest, count); });
+void fillMasked(const void* mask, int64_t maskStride, void* data, int64_t stride,
+                const pntRect_t& rect, const void* value) {
+    const pntRect_t fromBoundary{rect.x0 & ~31, rect.y0, rect.x1, rect.y1};
+    fillMaskedOffset<kBytes>(mask, maskStride, data, stride, fromBoundary, value, {0, 0});
 }
 
 template <int kBytes>
 void fillRuns(const pntRunPlane_t& mask, void* data, int64_t stride, const pntRect_t& rect,
               const void* value) {
-    const Colour<kBytes> colour(value);
+    const Pattern<kBytes> colour(value);
     const int64_t width = int64_t{rect.x1} - rect.x0;
     for (int64_t y = rect.y0; y < rect.y1; ++y) {
         uint8_t* dest = at(data, y * stride + int64_t{rect.x0} * kBytes);
@@ -187,6 +194,12 @@ pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset16 = fillMaskedOffset<2>;
 pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset24 = fillMaskedOffset<3>;
 pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset32 = fillMaskedOffset<4>;
 pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset48 = fillMaskedOffset<6>;
+
+pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain8 = fillMaskedOffset<1, true>;
+pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain16 = fillMaskedOffset<2, true>;
+pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain24 = fillMaskedOffset<3, true>;
+pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain32 = fillMaskedOffset<4, true>;
+pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain48 = fillMaskedOffset<6, true>;
 
 pntPlaneFillRuns pntPlaneFillRuns8 = fillRuns<1>;
 pntPlaneFillRuns pntPlaneFillRuns16 = fillRuns<2>;

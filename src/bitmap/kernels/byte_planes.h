@@ -55,6 +55,10 @@ using pntPlaneFillMaskedOffset = void (*const)(const void* mask, int64_t maskStr
 extern pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset8, pntPlaneFillMaskedOffset16;
 extern pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset24, pntPlaneFillMaskedOffset32;
 extern pntPlaneFillMaskedOffset pntPlaneFillMaskedOffset48;
+// The same without vectors, the reference for tests.
+extern pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain8, pntPlaneFillMaskedPlain16;
+extern pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain24, pntPlaneFillMaskedPlain32;
+extern pntPlaneFillMaskedOffset pntPlaneFillMaskedPlain48;
 
 // Through a mask of runs: its pixel (mask.x, mask.y) lies over (x0, y0). Its size is not read.
 using pntPlaneFillRuns = void (*const)(const pntRunPlane_t& mask, void* data, int64_t stride,

@@ -2,8 +2,6 @@
 
 #include <doctest/doctest.h>
 
-#include <cstring>
-
 #include "bitmap/kernels/test_plane.h"
 
 namespace {
@@ -16,13 +14,14 @@ struct Kernels {
     pntPlaneFillMasked fillMasked;
     pntPlaneCopyMaskedOffset copyOffset;
     pntPlaneFillMaskedOffset fillOffset;
+    pntPlaneFillMaskedOffset fillPlain;
 };
 
 #define KERNELS(bits)                                                           \
     {                                                                           \
         bits, pntPlaneCopy##bits, pntPlaneFill##bits, pntPlaneCopyMasked##bits, \
             pntPlaneFillMasked##bits, pntPlaneCopyMaskedOffset##bits,           \
-            pntPlaneFillMaskedOffset##bits                                      \
+            pntPlaneFillMaskedOffset##bits, pntPlaneFillMaskedPlain##bits       \
     }
 const Kernels kKernels[] = {KERNELS(8), KERNELS(16), KERNELS(24), KERNELS(32), KERNELS(48)};
 #undef KERNELS
@@ -35,19 +34,14 @@ TEST_CASE("copies and fills write the selected pixels of the rectangle and no ot
     for (int round = 0; round < 2500; ++round) {
         const Kernels& kernels = kKernels[round % 5];
         const auto x0 = static_cast<int32_t>(roll(dice, 0, 70));
-        const auto width = static_cast<int32_t>(roll(dice, 0, 200));
+        const auto width = static_cast<int32_t>(roll(dice, 0, 500));
         const pntRect_t rect{x0, 1, x0 + width, static_cast<int32_t>(roll(dice, 1, 4))};
         const int32_t first = x0 / 32 * 32;
         const pntOffset_t offset{static_cast<int32_t>(roll(dice, 0, 40)), 2};
         const TestPlane before = TestPlane::random(dice, kernels.bits, rect.x1 + 1, 4);
         TestPlane source = TestPlane::random(dice, kernels.bits, offset.x + width + 1, 5);
         TestPlane value = TestPlane::random(dice, kernels.bits, 1, 1);
-        TestPlane mask = TestPlane::random(dice, 1, 40 + width, 5);
-        for (size_t i = 0; i + 2 <= mask.bytes.size(); i += 2) {
-            const int64_t kind = roll(dice, 0, 2);
-            if (kind)
-                std::memset(&mask.bytes[i], kind == 1 ? 0 : 255, 2);
-        }
+        TestPlane mask = randomMask(dice, 40 + width, 5);
 
         TestPlane expected[6] = {before, before, before, before, before, before};
         for (int32_t y = rect.y0; y < rect.y1; ++y) {
@@ -90,6 +84,10 @@ TEST_CASE("copies and fills write the selected pixels of the rectangle and no ot
             }
             if (kind == 5) {
                 kernels.fillOffset(selected, mask.stride, to, stride, rect, colour, offset);
+                TestPlane plain = before;
+                kernels.fillPlain(selected, mask.stride, plain.bytes.data(), stride, rect, colour,
+                                  offset);
+                wrong[kind] += plain.bytes != dest.bytes;
             }
             wrong[kind] += dest.bytes != expected[kind].bytes;
         }

@@ -48,16 +48,25 @@ class BitRow {
         return static_cast<uint32_t>(readEdge(first) >> 32);
     }
 
-    // A multiple of 32 bits from `first` on that are clear; most of a thin line's mask is.
-    int64_t clearBits(int64_t first) const {
-        const int64_t step = first & 7 ? 224 : 256;
+    // A multiple of 32 bits from `first` on that are all set, or all clear: most of a thin line's
+    // mask is clear, and most of a large area's is set.
+    int64_t equalBits(int64_t first, bool set) const {
+        if (first < 0)
+            return 0;
+        const uint64_t value = set ? ~uint64_t{0} : 0;
+        const auto differs = [&](int64_t bit) {
+            uint64_t word;
+            std::memcpy(&word, data_ + (bit >> 3), sizeof word);
+            return word ^ value;
+        };
+        const bool inBytes = (first & 7) == 0;
         int64_t at = first;
-        for (; at >= 0 && at + 256 <= bits_; at += step) {
-            uint64_t words[4];
-            std::memcpy(words, data_ + (at >> 3), sizeof words);
-            if (words[0] | words[1] | words[2] | words[3])
-                break;
+        while (at + 256 <= bits_ &&
+               !(differs(at) | differs(at + 64) | differs(at + 128) | differs(at + 192))) {
+            at += inBytes ? 256 : 224;
         }
+        while (at + 64 <= bits_ && !differs(at))
+            at += inBytes ? 64 : 32;
         return at - first;
     }
 
@@ -213,7 +222,7 @@ void forEachRun(const void* mask, int64_t offset, int64_t count, Paint paint) {
             start = -1;
             bits &= ~uint64_t{0} >> end;
         } else if (!bits) {
-            base += row.clearBits(offset + base + 64);
+            base += row.equalBits(offset + base + 64, false);
         }
         while (bits) {
             const int begin = std::countl_zero(bits);

@@ -138,7 +138,7 @@ void paintRow(uint8_t* row, int64_t first, int64_t end, const BitRow* mask, int6
             selected &= ~(~uint32_t{0} >> (end - x));
         if (!selected) {
             if (mask)
-                x += mask->clearBits(x + 32 - maskOrigin);
+                x += mask->equalBits(x + 32 - maskOrigin, false);
             lost = true;
             continue;
         }

@@ -3,7 +3,6 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "bitmap/kernels/test_plane.h"
 
@@ -37,17 +36,6 @@ struct TestTile {
 
 constexpr int kRounds = 2000;
 const int kDepths[] = {1, 2, 4};
-
-// Blank, full and mixed stretches, as masks have them.
-TestPlane randomMask(std::mt19937& dice, int64_t width, int64_t height) {
-    TestPlane mask = TestPlane::random(dice, 1, width, height);
-    for (size_t i = 0; i + 4 <= mask.bytes.size(); i += 4) {
-        const int64_t kind = roll(dice, 0, 2);
-        if (kind)
-            std::memset(&mask.bytes[i], kind == 1 ? 0 : 255, 4);
-    }
-    return mask;
-}
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <random>
 #include <vector>
@@ -64,4 +65,17 @@ class TestPlane {
 // A number from `low` to `high`, both included.
 inline int64_t roll(std::mt19937& dice, int64_t low, int64_t high) {
     return std::uniform_int_distribution<int64_t>(low, high)(dice);
+}
+
+// Blank, full and mixed stretches, as masks have them.
+inline TestPlane randomMask(std::mt19937& dice, int64_t width, int64_t height) {
+    TestPlane mask = TestPlane::random(dice, 1, width, height);
+    for (auto at = mask.bytes.begin(); at != mask.bytes.end();) {
+        const auto end = at + std::min<int64_t>(roll(dice, 1, 50), mask.bytes.end() - at);
+        const int64_t kind = roll(dice, 0, 2);
+        if (kind)
+            std::fill(at, end, static_cast<uint8_t>(kind == 1 ? 0 : 255));
+        at = end;
+    }
+    return mask;
 }
