@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <string>
 #include <vector>
 
 #include "bitmap/kernels/byte_planes.h"
@@ -16,10 +17,11 @@
 namespace {
 
 struct Plane {
-    explicit Plane(uint32_t bits, int32_t side)
-        : stride((int64_t{side} * bits + 31) / 32 * 4),
-          bytes(static_cast<size_t>(stride * side)),
-          surface{bytes.data(), stride, 0, 0, side, side, bits, nullptr} {
+    Plane(uint32_t bits, int32_t side) : Plane(bits, side, side) {}
+    Plane(uint32_t bits, int32_t width, int32_t height)
+        : stride((int64_t{width} * bits + 31) / 32 * 4),
+          bytes(static_cast<size_t>(stride * height)),
+          surface{bytes.data(), stride, 0, 0, width, height, bits, nullptr} {
         uint32_t state = 1;
         for (uint8_t& byte : bytes)
             byte = static_cast<uint8_t>((state = state * 69069 + 1) >> 24);
@@ -87,24 +89,58 @@ void blits() {
             [&] { pntRopStretchBlt(dest.surface, bits.surface, most, most, 0xCC); });
 }
 
+// One colour through masks of stripes, on a band as large as a page's.
+void maskedFills() {
+    const struct {
+        const char* name;
+        int32_t covered, period;
+    } stripes[] = {{"clear", 0, 1},
+                   {"1 in 2", 1, 2},
+                   {"8 in 24", 8, 24},
+                   {"100 in 300", 100, 300},
+                   {"full", 1, 1}};
+    const int32_t width = 7000;
+    for (const uint32_t bits : {1u, 3u, 8u, 24u}) {
+        const auto height = static_cast<int32_t>(8'000'000 / bits / width);
+        Plane to(bits, width, height), mask(1, width, height);
+        for (const auto& [name, covered, period] : stripes) {
+            for (int32_t x = 0; x < width; ++x) {
+                const int bit = 128 >> x % 8;
+                for (int32_t y = 0; y < height; ++y) {
+                    uint8_t& byte = mask.bytes[static_cast<size_t>(y * mask.stride + x / 8)];
+                    byte = static_cast<uint8_t>(x % period < covered ? byte | bit : byte & ~bit);
+                }
+            }
+            const pntRect_t all{0, 0, width, height};
+            const uint8_t colour[] = {1, 2, 3};
+            const pntSurface_t pixels{nullptr, 0x49249249, 0, 0, 0, 0, 0, nullptr};
+            const std::string what =
+                "colour through a mask, " + std::to_string(bits) + " bits, " + name;
+            measure(what.c_str(), to.bytes.size(), [&] {
+                if (bits == 8)
+                    pntPlaneFillMaskedOffset8(mask.bytes.data(), mask.stride, to.bytes.data(),
+                                              to.stride, all, colour, {0, 0});
+                else if (bits == 24)
+                    pntPlaneFillMaskedOffset24(mask.bytes.data(), mask.stride, to.bytes.data(),
+                                               to.stride, all, colour, {0, 0});
+                else
+                    pntPackedBltMasked(to.surface, mask.surface, pixels, 0, 0, false, 0, 0, false,
+                                       0, 0);
+            });
+        }
+    }
+}
+
 void planes() {
     const int32_t side = 5700;
     Plane from(24, side), to(24, side), mask(1, side), alpha(8, side);
     const pntRect_t all{0, 0, side, side};
     const uint8_t colour[] = {1, 2, 3};
-    const auto fill = [&] {
-        pntPlaneFillMasked24(mask.bytes.data(), mask.stride, to.bytes.data(), to.stride, all,
-                             colour);
-    };
-    measure("masked fill, 24 bits, noise", to.bytes.size(), fill);
     std::memset(mask.bytes.data(), 255, mask.bytes.size());
-    measure("masked fill, 24 bits, full", to.bytes.size(), fill);
     measure("masked copy, 24 bits, full", to.bytes.size(), [&] {
         pntPlaneCopyMasked24(mask.bytes.data(), mask.stride, from.bytes.data(), from.stride,
                              to.bytes.data(), to.stride, all);
     });
-    std::memset(mask.bytes.data(), 0, mask.bytes.size());
-    measure("masked fill, 24 bits, empty", to.bytes.size(), fill);
 
     measure("colour times alpha, 24 bits", to.bytes.size(), [&] {
         pntAlphaMultiply8x3(side, side, to.bytes.data(), to.stride, alpha.bytes.data(),
@@ -154,6 +190,7 @@ int main() {
     report("memcpy", copySpeed / 1e9, "GB/s", 1, "memcpy");
     blits();
     turns();
+    maskedFills();
     planes();
     samples();
 }

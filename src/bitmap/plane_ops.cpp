@@ -139,9 +139,7 @@ void tilePacked(const pntSurface_t& plane, const pntPlane_t& tile, const cmnRect
         return;
     }
     const FilledTile filled(tile, rowBits, firstRow, rect.y1 - rect.y0);
-    // A narrow tile counts as the widest multiple of it that a word holds.
-    const int32_t repeated = rowBits < 32 ? static_cast<int32_t>(32 / rowBits) : 1;
-    run(filled.data(), filled.stride(), tile.width * repeated);
+    run(filled.data(), filled.stride(), tile.width);
 }
 
 // `pixels` is a byte full of them.
@@ -157,20 +155,12 @@ void paintPacked(const pntSurface_t& plane, const cmnRectInt& rect, uint8_t pixe
         cmnErrorLog::Add(cmnAboutImages, cmnNotSupported, cmnRecordAndThrow,
                          "pntBitmap::Plane_t::fillSolid", "Unsupported bit depth: %i.", plane.bpp);
     }
-    uint32_t word = pixels * 0x01010101u;
     if (!cover.mask && (pixels == 0 || pixels == 0xFF)) {
         const auto kernel = (pixels ? kSet : kClear)[plane.bpp - 1];
         kernel(plane.data, plane.stride, kernelRect(rect));
-    } else if (plane.bpp == 3) {
-        // Such pixels don't repeat from word to word: the first one is a tile.
-        pntPlane_t tile;
-        tile.data = reinterpret_cast<uint8_t*>(&word);
-        tile.stride = sizeof word;
-        tile.width = tile.height = 1;
-        tilePacked(plane, tile, rect, {}, cover);
     } else {
         pntSurface_t constant{};
-        constant.stride = word;
+        constant.stride = pixels * 0x01010101u;
         pntPackedBltMasked(plane, maskSurface(cover, rect), constant, 0, 0, false, 0, 0, false,
                            static_cast<uint32_t>(rect.x0), static_cast<uint32_t>(rect.y0),
                            static_cast<uint32_t>(cover.x));

@@ -1,64 +1,66 @@
 #include "bitmap/kernels/packed_planes.h"
 
 #include <array>
+#include <utility>
 
 #include "bitmap/kernels/packed_bits.h"
+#include "bitmap/kernels/pattern.h"
 
 // All masked kernels and the tile fills are one loop. A row is taken in blocks of 32 pixels that
 // begin at multiples of 32, which are as many 32-bit words as a pixel has bits, whatever the depth.
 // A block's 32 mask bits, cut to the area, are widened to masks of those words; the words then
 // become (old AND NOT mask) OR (new AND mask). The new words come from a constant, a tile or a
-// source plane. Blocks without a selected pixel are neither read nor written.
+// source plane. Words without a selected pixel are neither read nor written, and blocks whose
+// pixels are all selected are written together, as far as they go.
+//
+// Words are held as they lie in memory, so that nothing is turned around but what is shifted.
 
 namespace {
 
-// Entry n holds the bits of byte n, each repeated kBits times.
+uint32_t inMemory(uint32_t word) {
+    return __builtin_bswap32(word);
+}
+
+// Entry n holds the bits of byte n, each repeated kBits times, as they lie in memory.
 template <int kBits>
-constexpr std::array<uint32_t, 256> widenedBytes() {
+constexpr std::array<uint32_t, 256> kWidened = [] {
     std::array<uint32_t, 256> table{};
     for (uint32_t byte = 0; byte < 256; ++byte) {
-        for (int bit = 0; bit < 8; ++bit) {
-            if (byte >> bit & 1)
-                table[byte] |= ((1u << kBits) - 1) << bit * kBits;
+        for (int bit = 0; bit < 8 * kBits; ++bit) {
+            if (byte << bit / kBits & 128)
+                table[byte] |= 128u >> bit % 8 << bit / 8 * 8;
         }
     }
     return table;
-}
-constexpr std::array<uint32_t, 256> pntMaskExpandByte2 = widenedBytes<2>();
-constexpr std::array<uint32_t, 256> pntMaskExpandByte3 = widenedBytes<3>();
-constexpr std::array<uint32_t, 256> pntMaskExpandByte4 = widenedBytes<4>();
+}();
 
 // The masks of the words of a block.
 template <int kBits>
-std::array<uint32_t, kBits> widened(uint32_t mask) {
-    const uint32_t a = mask >> 24, b = mask >> 16 & 255, c = mask >> 8 & 255, d = mask & 255;
-    if constexpr (kBits == 1) {
-        return {mask};
-    } else if constexpr (kBits == 2) {
-        const auto& table = pntMaskExpandByte2;
-        return {table[a] << 16 | table[b], table[c] << 16 | table[d]};
-    } else if constexpr (kBits == 3) {
-        const auto& table = pntMaskExpandByte3;
-        return {table[a] << 8 | table[b] >> 16, table[b] << 16 | table[c] >> 8,
-                table[c] << 24 | table[d]};
-    } else {
-        const auto& table = pntMaskExpandByte4;
-        return {table[a], table[b], table[c], table[d]};
-    }
+[[gnu::always_inline]] inline std::array<uint32_t, kBits> widened(uint32_t mask) {
+    const auto& table = kWidened<kBits>;
+    const uint32_t a = table[mask >> 24], b = table[mask >> 16 & 255], c = table[mask >> 8 & 255],
+                   d = table[mask & 255];
+    if constexpr (kBits == 1)
+        return {inMemory(mask)};
+    else if constexpr (kBits == 2)
+        return {a | b << 16, c | d << 16};
+    else if constexpr (kBits == 3)
+        return {a | b << 24, b >> 8 | c << 16, c >> 16 | d << 8};
+    else
+        return {a, b, c, d};
 }
 
-// The sources of new words: seek(bit) moves to a word of the row by the position of its first bit,
-// next() gives it and moves on.
+// The sources of new words: seek(bit) moves to the first word of a block by the position of its
+// first bit, next(i) gives word i of the block, one after the other, and goes on to the next block.
+// fill() writes the words of whole blocks.
 
-class Constant {
-  public:
-    explicit Constant(uint32_t word) : word_(word) {}
-    void seek(int64_t) {}
-    uint32_t next() { return word_; }
-
-  private:
-    uint32_t word_;
-};
+template <class Source>
+void fillByWords(Source& source, uint8_t* dest, int64_t words) {
+    for (; words > 0; --words, dest += 4) {
+        const uint32_t word = source.next();
+        std::memcpy(dest, &word, 4);
+    }
+}
 
 // Bit `from` of the source's row lands on bit `to` of the destination's.
 class Plane {
@@ -66,11 +68,12 @@ class Plane {
     Plane(const void* row, int64_t from, int64_t to, int64_t bits)
         : row_(row, from + bits), offset_(from - to) {}
     void seek(int64_t bit) { at_ = bit + offset_; }
-    uint32_t next() {
+    uint32_t next(size_t = 0) {
         const uint32_t word = row_.read32(at_);
         at_ += 32;
-        return word;
+        return inMemory(word);
     }
+    void fill(uint8_t* dest, int64_t words) { fillByWords(*this, dest, words); }
 
   private:
     BitRow row_;
@@ -95,7 +98,7 @@ class Tile {
             at_ += length_;
     }
 
-    uint32_t next() {
+    uint32_t next(size_t = 0) {
         const int64_t index = at_ >> 5;
         const int shift = static_cast<int>(at_ & 31);
         uint32_t bits = word(index) << shift;
@@ -109,7 +112,20 @@ class Tile {
         at_ += step_;
         if (at_ >= length_)
             at_ -= length_;
-        return bits;
+        return inMemory(bits);
+    }
+
+    void fill(uint8_t* dest, int64_t words) {
+        // The row repeats after length_ words, or sooner where length_ and 32 have a common
+        // divisor.
+        const int64_t period = length_ >> std::min(std::countr_zero(uint64_t(length_)), 5);
+        fillByWords(*this, dest, std::min(words, period));
+        for (int64_t done = period; done < words; done *= 2) {
+            const int64_t more = std::min(done, words - done);
+            std::memcpy(dest + 4 * done, dest, static_cast<size_t>(4 * more));
+        }
+        if (words > period)
+            at_ = (at_ + 32 * (words - period)) % length_;
     }
 
   private:
@@ -124,8 +140,64 @@ class Tile {
     int64_t at_ = 0;
 };
 
+// The same words in every block.
+template <int kBits>
+class Constant {
+  public:
+    // Of a tile whose width divides 32.
+    explicit Constant(const Tile& tile) : pattern_(firstBlock(tile).data()) {}
+    // Of a word that is laid over every word; 3-bit pixels are all like its first.
+    static Constant of(uint32_t word) {
+        if constexpr (kBits != 3)
+            return Constant(Tile(&word, 32, 0, 0));
+        word &= ~(~uint32_t{0} >> kBits);
+        for (int filled = kBits; filled < 32; filled *= 2)
+            word |= word >> filled;
+        return Constant(Tile(&word, kBits, 0, 0));
+    }
+
+    void seek(int64_t) {}
+    uint32_t next(size_t i) const {
+        uint32_t word;
+        std::memcpy(&word, pattern_.block() + 4 * i, 4);
+        return word;
+    }
+    void fill(uint8_t* dest, int64_t words) const { pattern_.fill(dest, words / kBits); }
+
+  private:
+    static std::array<uint32_t, kBits> firstBlock(Tile tile) {
+        std::array<uint32_t, kBits> words;
+        tile.seek(0);
+        for (uint32_t& word : words)
+            word = tile.next();
+        return words;
+    }
+
+    Pattern<4 * kBits> pattern_;
+};
+
+// Calls paint(source) for a row of a tile that is `width` pixels wide; its pixel `from` lands on
+// pixel `to`.
+template <int kBits, class Paint>
+void withTile(const void* row, int64_t width, int64_t from, int64_t to, const Paint& paint) {
+    const Tile tile(row, width * kBits, from * kBits, to * kBits);
+    if (32 % width == 0)
+        paint(Constant<kBits>(tile));
+    else
+        paint(tile);
+}
+
+void mergeWord(uint8_t* at, uint32_t value, uint32_t mask) {
+    if (!mask)
+        return;
+    uint32_t word;
+    std::memcpy(&word, at, 4);
+    word = (word & ~mask) | (value & mask);
+    std::memcpy(at, &word, 4);
+}
+
 // Writes the pixels `first` to `end` - 1 of a row where the mask is set; mask bit 0 lies over
-// pixel `maskOrigin`.
+// pixel `maskOrigin`, and the mask ends with them.
 template <int kBits, class Source>
 void paintRow(uint8_t* row, int64_t first, int64_t end, const BitRow* mask, int64_t maskOrigin,
               Source source) {
@@ -145,18 +217,19 @@ void paintRow(uint8_t* row, int64_t first, int64_t end, const BitRow* mask, int6
         if (lost)
             source.seek(x * kBits);
         lost = false;
-        uint8_t* word = row + x / 8 * kBits;
-        if (selected == ~uint32_t{0}) {
-            for (int i = 0; i < kBits; ++i, word += 4)
-                storeBig(word, source.next());
+        uint8_t* at = row + x / 8 * kBits;
+        if (!~selected) {
+            const int64_t more =
+                mask ? mask->equalBits(x + 32 - maskOrigin, true) : (end - x - 32) & ~int64_t{31};
+            source.fill(at, (32 + more) / 32 * kBits);
+            x += more;
             continue;
         }
-        for (const uint32_t bits : widened<kBits>(selected)) {
-            const uint32_t value = source.next();
-            if (bits)
-                storeBig(word, (loadBig<uint32_t>(word) & ~bits) | (value & bits));
-            word += 4;
-        }
+        const auto masks = widened<kBits>(selected);
+        const auto merge = [&]<size_t... i>(std::index_sequence<i...>) {
+            (mergeWord(at + 4 * i, source.next(i), masks[i]), ...);
+        };
+        merge(std::make_index_sequence<kBits>());
     }
 }
 
@@ -173,9 +246,9 @@ void tileFill(const pntSurface_t& dest, const pntSurface_t& tile, uint32_t x0, u
               uint32_t w, uint32_t h, uint32_t ox, uint32_t oy, uint32_t tw, uint32_t th) {
     const int64_t first = x0, end = first + w;
     for (uint32_t j = 0; w && j < h; ++j) {
-        const Tile source(rowOf(tile, (oy + j) % th), int64_t{tw} * kBits, int64_t{ox} * kBits,
-                          first * kBits);
-        paintRow<kBits>(rowAt(dest, int64_t{y0} + j), first, end, nullptr, 0, source);
+        withTile<kBits>(rowOf(tile, (oy + j) % th), tw, ox, first, [&](auto source) {
+            paintRow<kBits>(rowAt(dest, int64_t{y0} + j), first, end, nullptr, 0, source);
+        });
     }
 }
 
@@ -184,9 +257,10 @@ void tileFillMasked(const pntSurface_t& dest, const pntSurface_t& mask, const pn
                     uint32_t ox, uint32_t oy, uint32_t tw, uint32_t th) {
     for (int32_t r = 0; r < mask.height; ++r) {
         const BitRow selected(rowOf(mask, r), mask.width);
-        const Tile source(rowOf(tile, (oy + static_cast<uint32_t>(r)) % th), int64_t{tw} * kBits,
-                          int64_t{ox} * kBits, 0);
-        paintRow<kBits>(rowAt(dest, r), 0, mask.width, &selected, 0, source);
+        const uint32_t line = (oy + static_cast<uint32_t>(r)) % th;
+        withTile<kBits>(rowOf(tile, line), tw, ox, 0, [&](auto source) {
+            paintRow<kBits>(rowAt(dest, r), 0, mask.width, &selected, 0, source);
+        });
     }
 }
 
@@ -223,11 +297,12 @@ template <int kBits, bool kOnes>
 void fillMasked(const void* mask, int64_t maskStride, void* data, int64_t stride,
                 const pntRect_t& rect) {
     const int64_t first = rect.x0 & ~31;
+    const auto constant = Constant<kBits>::of(kOnes ? ~uint32_t{0} : 0);
     for (int64_t y = rect.y0; y < rect.y1; ++y) {
         const BitRow selected(static_cast<const uint8_t*>(mask) + (y - rect.y0) * maskStride,
                               rect.x1 - first);
         paintRow<kBits>(static_cast<uint8_t*>(data) + y * stride, first, rect.x1, &selected, first,
-                        Constant(kOnes ? ~uint32_t{0} : 0));
+                        constant);
     }
 }
 
@@ -244,6 +319,7 @@ struct General {
     template <int kBits>
     void run() const {
         const int64_t end = areaX + mask.width;
+        const auto constant = Constant<kBits>::of(static_cast<uint32_t>(source.stride));
         for (int64_t r = 0; r < mask.height; ++r) {
             const BitRow selected(rowOf(mask, mask.data ? r : 0), maskX + mask.width);
             const auto paint = [&](int64_t first, auto from) {
@@ -251,10 +327,10 @@ struct General {
                                 areaX - maskX, from);
             };
             if (!source.data) {
-                paint(areaX, Constant(static_cast<uint32_t>(source.stride)));
+                paint(areaX, constant);
             } else if (tile) {
-                paint(areaX,
-                      Tile(rowOf(source, (sy + r) % th), tw * kBits, sx * kBits, areaX * kBits));
+                withTile<kBits>(rowOf(source, (sy + r) % th), tw, sx, areaX,
+                                [&](auto from) { paint(areaX, from); });
             } else {
                 paint(x, Plane(rowOf(source, sy + r), sx * kBits, x * kBits, (end - x) * kBits));
             }

@@ -81,7 +81,8 @@ extern pntPackedMask pntPackedMaskClear3, pntPackedMaskClear4;
 // mask       width and height of the area; data of the mask's row 0, stride. Null data selects
 //            every pixel.
 // source     data and stride of a tile or a plane of the same depth. With null data the low 32
-//            bits of `stride` are a word that is laid over every word of the plane.
+//            bits of `stride` are a word that is laid over every word of the plane; 3-bit pixels
+//            are all like its first.
 // sx, sy     the pixel of the tile or of the source plane that lands on (x, y) (for a tile: on the
 //            area's first pixel).
 // tile       the source is a tile of tw x th pixels; here tw is the pattern's own width.

@@ -182,7 +182,7 @@ TEST_CASE("the general blit paints constants, tiles and planes through any mask"
         const auto x = static_cast<uint32_t>(roll(dice, 0, 70));
         const uint32_t areaX = align ? x / 32 * 32 : x;
         const auto maskX = static_cast<uint32_t>(masked ? roll(dice, 0, 40) : 0);
-        const auto width = static_cast<int32_t>(x - areaX + roll(dice, 1, 120));
+        const auto width = static_cast<int32_t>(x - areaX + roll(dice, 1, 500));
         TestPlane mask = randomMask(dice, maskX + width, 3);
         TestPlane dest = TestPlane::random(dice, bits, areaX + width, 4);
         const auto sx = static_cast<uint32_t>(roll(dice, 0, 50));
@@ -193,6 +193,10 @@ TEST_CASE("the general blit paints constants, tiles and planes through any mask"
             working += tw;
         TestTile tile(dice, bits, tw, 2, working);
         TestPlane plane = TestPlane::random(dice, bits, sx + areaX + width - x, sy + 3);
+        const uint64_t pixel = plane.get(0, 0);
+        uint32_t word = 0;  // full of that pixel
+        for (int bit = 0; bit < 32; ++bit)
+            word = word << 1 | (pixel >> (bits - 1 - bit % bits) & 1);
 
         TestPlane expected = dest;
         for (int32_t r = 0; r < 3; ++r) {
@@ -201,7 +205,7 @@ TEST_CASE("the general blit paints constants, tiles and planes through any mask"
                 if (masked && !mask.get(maskX + k, r))
                     continue;
                 if (kind == 0)
-                    expected.set(column, 1 + r, 0);
+                    expected.set(column, 1 + r, pixel);
                 if (kind == 1)
                     expected.set(column, 1 + r, tile.get(sx + k, sy + r));
                 if (kind == 2 && column >= x) {
@@ -215,7 +219,7 @@ TEST_CASE("the general blit paints constants, tiles and planes through any mask"
             selected.data = nullptr, selected.stride = -1;
         pntSurface_t source = kind == 1 ? tile.words.surface() : plane.surface();
         if (kind == 0)
-            source.data = nullptr, source.stride = 0;
+            source.data = nullptr, source.stride = word;
         pntPackedBltMasked(dest.surface(), selected, source, sx, sy, kind == 1,
                            static_cast<uint32_t>(tw), 2, align, x, 1, maskX);
         wrong[kind] += dest.bytes != expected.bytes;
