@@ -44,6 +44,7 @@ def subset(path, characters, face=0, **more):
     from fontTools import subset as tool
 
     options = tool.Options(hinting=True, notdef_outline=True, font_number=face, **more)
+    options.drop_tables += ["FFTM"]  # dates, which the subsetter would drop with a warning
     font = tool.load_font(path, options)
     subsetter = tool.Subsetter(options)
     subsetter.populate(text=characters)
