@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "bitmap/test_formats.h"
 #include "config/test_configuration.h"
 #include "markup/test_render.h"
 #include "measure.h"
@@ -20,6 +21,7 @@
 #include "raster/draw_context.h"
 #include "raster/glyphs/font_memory.h"
 #include "raster/image.h"
+#include "raster/resample.h"
 #include "raster/test_output.h"
 
 namespace {
@@ -126,6 +128,50 @@ double decodeSeconds(const std::string& data) {
                           {pixels.data(), pixels.size(), kPhotoWidth * 3}))
             std::puts("decode failed");
     });
+}
+
+// Pixels of an enlarged image, by the nanoseconds that each takes.
+void filters() {
+    struct Plane : pntPlane_t {
+        Plane(const pntPlaneFormat_t& format, int32_t size) {
+            width = height = size;
+            getLocalStorage(format);
+            std::fill_n(data, memorySize(), uint8_t{90});
+        }
+        ~Plane() { freeLocalStorage(); }
+    };
+    constexpr int32_t kSize = 1000;
+    const std::pair<const char*, pntPlaneFormat_t> formats[] = {{"gray", testPlane(8, 1, 0)},
+                                                                {"RGB", testPlane(24, 3, 0)},
+                                                                {"CMYK", testPlane(32, 4, 0)},
+                                                                {"RGB 16", testPlane(48, 3, 0)}};
+    const std::pair<const char*, cmnMatrix> places[] = {
+        {"straight", {2.5f, 0, 0, 2.5f, 0, 0}}, {"at a slant", {2.4f, 0.8f, -0.8f, 2.4f, 0, 0}}};
+    const pntSpans spans(kSize, {0, kSize});
+    for (const auto& [formatName, format] : formats) {
+        const Plane image(format, kSize);
+        Plane drawn(format, kSize);
+        for (const auto& [placeName, matrix] : places) {
+            pntImageMapping mapping;
+            mapping.set(matrix, {2 * kSize, 2 * kSize}, kSize, kSize);
+            double nearest = 0;
+            for (const auto& [filterName, filter] : {std::pair{"nearest", pntFilter::Nearest},
+                                                     {"bilinear", pntFilter::Bilinear},
+                                                     {"bicubic", pntFilter::Bicubic}}) {
+                const double seconds = bestSeconds(
+                    [&] {
+                        pntResample(filter, mapping, format, {image, 0, 0}, drawn, 500, 500, spans);
+                    },
+                    0.05);
+                if (filter == pntFilter::Nearest)
+                    nearest = seconds;
+                const std::string name =
+                    std::string(formatName) + " " + placeName + ", " + filterName;
+                report(name.c_str(), seconds * 1e9 / kSize / kSize, "ns", seconds / nearest,
+                       "nearest");
+            }
+        }
+    }
 }
 
 // A photograph that fills the page. Within the budget, no way of lying should take more than 1.5
@@ -302,6 +348,7 @@ void pictures() {
 }  // namespace
 
 int main() {
+    filters();
     pages();
     pictures();
 }

@@ -12,6 +12,7 @@
 #include <cstring>
 
 #include "bitmap/encoding.h"
+#include "raster/resample_slanted.h"
 #include "raster/resample_wide.h"
 
 #if defined(__x86_64__)
@@ -104,6 +105,15 @@ struct Job {
                          std::max(range.end, span(row).end)};
         return range;
     }
+    struct Position {
+        uint64_t u, v;
+    };
+    Position position(int32_t column, int32_t row) const {
+        const auto right = static_cast<uint64_t>(int64_t{x} + column);
+        const auto below = static_cast<uint64_t>(int64_t{y} + row);
+        return {mapping.u + right * mapping.a + below * mapping.c,
+                mapping.v + right * mapping.b + below * mapping.d};
+    }
     // Rows of the image are rows of the device.
     bool isParallel() const { return mapping.b == 0 && mapping.c == 0; }
 };
@@ -146,9 +156,7 @@ void eachPixel(const Job& job, const Draw& draw) {
         const pntSpan_t span = job.span(row);
         if (span.isEmpty())
             continue;
-        const auto x = static_cast<uint64_t>(int64_t{job.x} + span.start);
-        const auto y = static_cast<uint64_t>(int64_t{job.y} + row);
-        uint64_t u = m.u + x * m.a + y * m.c, v = m.v + x * m.b + y * m.d;
+        auto [u, v] = job.position(span.start, row);
         for (int32_t i = span.start; i < span.end; ++i, u += m.a, v += m.b)
             draw(row, i, Tap(job.columns, u), Tap(job.rows, v));
     }
@@ -368,7 +376,7 @@ typename Kind::Value stored(float sum) {
     if constexpr (std::is_same_v<Value, float>) {
         return sum;
     } else {
-        constexpr float kExtra = sizeof(Value) == 1 ? pntByteExtra : 0.25f;
+        constexpr float kExtra = sizeof(Value) == 1 ? pntByteExtra : pntWordExtra;
         return static_cast<Value>(static_cast<int32_t>(sum + kExtra) + Kind::zero);
     }
 }
@@ -423,6 +431,91 @@ void pntResampleBicubic(const Job& job, uint32_t channels) {
         }
     });
 }
+
+// The same in groups, for images at a slant.
+template <class Kind>
+class SlantedCubic {
+  public:
+    SlantedCubic(const Job& job, uint32_t channels)
+        : job_(job),
+          channels_(channels),
+          columns_(job.columns, pntCubicGroup::pixelsRead(channels)),
+          rows_(job.rows, 4) {}
+
+    void run(pntCubicDraw& draw) {
+        for (int32_t row = 0; row < job_.height(); ++row) {
+            const pntSpan_t span = job_.span(row);
+            auto [u, v] = job_.position(span.start, row);
+            uint8_t* const out =
+                job_.destination.data + static_cast<uint64_t>(row) * job_.destination.stride;
+            for (int32_t x = span.start; x < span.end; x += pntCubicGroup::kPixels) {
+                const int32_t count = std::min(span.end - x, pntCubicGroup::kPixels);
+                for (int32_t i = 0; i < count; ++i, u += job_.mapping.a, v += job_.mapping.b)
+                    put(i, u - kHalf, v - kHalf);
+                draw(group_, count, out + static_cast<int64_t>(x) * job_.columns.step);
+            }
+        }
+    }
+
+  private:
+    using Value = typename Kind::Value;
+
+    // The pixels from which on so many are in the shown part and in memory.
+    struct Inner {
+        int64_t first;
+        int64_t count;
+
+        Inner(const Axis& axis, int64_t length)
+            : first(std::max<int64_t>(axis.first, 0)),
+              count(std::min(axis.last, axis.first + axis.held) - first + 2 - length) {}
+        bool has(int64_t pixel) const { return pixel >= first && pixel - first < count; }
+    };
+
+    void put(int32_t i, uint64_t u, uint64_t v) {
+        const int64_t column = (static_cast<int64_t>(u) >> 32) - 1;
+        const int64_t row = (static_cast<int64_t>(v) >> 32) - 1;
+        group_.across[i] = static_cast<uint32_t>(u) >> 16;
+        group_.down[i] = static_cast<uint32_t>(v) >> 16;
+        const uint8_t*(&rows)[4] = group_.rows[i];
+        if (!columns_.has(column)) {
+            if (column != copiedColumn_ || row != copiedRow_)
+                copy(column, row);
+            for (int k = 0; k < 4; ++k)
+                rows[k] = reinterpret_cast<const uint8_t*>(copies_[newest_][k]);
+            return;
+        }
+        const Axis &across = job_.columns, &down = job_.rows;
+        const uint8_t* const first = job_.source + (column - across.first) * across.step;
+        for (int k = 0; k < 4; ++k)
+            rows[k] =
+                first + (rows_.has(row) ? (row + k - down.first) * down.step : down.place(row + k));
+    }
+
+    // Puts the neighbours side by side where some are missing.
+    void copy(int64_t column, int64_t row) {
+        newest_ = (newest_ + 1) % std::size(copies_);
+        copiedColumn_ = column;
+        copiedRow_ = row;
+        for (int y = 0; y < 4; ++y) {
+            Value* out = copies_[newest_][y];
+            for (int x = 0; x < 4; ++x, out += channels_)
+                std::memcpy(out,
+                            job_.source + job_.rows.place(row + y) + job_.columns.place(column + x),
+                            channels_ * sizeof(Value));
+        }
+    }
+
+    const Job& job_;
+    const uint32_t channels_;
+    const Inner columns_;
+    const Inner rows_;
+    pntCubicGroup group_{};
+    // One for each pixel of a group, and that which the last group has left.
+    Value copies_[pntCubicGroup::kPixels + 1][4][16]{};
+    size_t newest_ = 0;
+    int64_t copiedColumn_ = INT64_MIN;
+    int64_t copiedRow_ = INT64_MIN;
+};
 
 // The columns of a row that is summed up already. Beside its first and last pixels it has copies of
 // them, so that four neighbours always follow each other.
@@ -522,6 +615,8 @@ void interpolate(pntFilter filter, const Job& job, uint32_t channels) {
         pntResampleBilinear<Kind>(job, channels);
     else if (job.isParallel() && channels <= 4)
         bicubicRows<Kind>(job, channels);
+    else if (const auto draw = pntFindCubicDraw(sizeof(typename Kind::Value), channels, Kind::zero))
+        SlantedCubic<Kind>(job, channels).run(*draw);
     else
         pntResampleBicubic<Kind>(job, channels);
 }

@@ -156,55 +156,62 @@ TEST_CASE("pixels are those that the filters define") {
     }
 }
 
-// A row that sinks by less than the filters notice is drawn pixel by pixel, and a single channel
-// without vectors.
-TEST_CASE("bytes have the same values however they are drawn") {
-    for (const uint32_t channels : {3u, 4u}) {
-        TestPlane image(testPlane(8 * channels, channels, 0), kWidth, kHeight);
-        image.randomize(channels);
-        for (uint64_t i = 0; i < image.plane.memorySize(); i += 3)
-            image.plane.data[i] = image.plane.data[i] & 1 ? 255 : 0;
-        for (const float scale : {2.3f, -2.9f, 0.4f, 20.0f}) {
-            const float size = std::fabs(scale);
-            pntImageMapping level;
-            REQUIRE(level.set({scale, 0, 0, 1.7f, 0, 0}, {kWidth * size, kHeight * 1.7f}, kWidth,
-                              kHeight));
-            level.v = (level.v & ~uint64_t{0xFFFF}) + 0x8000;
-            level.d &= ~uint64_t{0xFFFF};
-            pntImageMapping sinking = level;
-            sinking.b = 1;
-            for (const pntFilter filter : {pntFilter::Bilinear, pntFilter::Bicubic}) {
-                constexpr int32_t kRows = 30;
-                pntSpans spans(kRows, {0, kDrawn});
-                for (int32_t y = 0; y < kRows; y += 2)
-                    spans[static_cast<size_t>(y)] = {y, kDrawn - y / 4};
-                const auto draw = [&](const pntImageMapping& mapping, const TestPlane& from,
-                                      TestPlane& to) {
-                    pntResample(filter, mapping, from.format, {from.plane, 0, 0}, to.plane, -2, -2,
-                                spans);
-                };
-                TestPlane rows(image.format, kDrawn, kRows), pixels(image.format, kDrawn, kRows);
-                draw(level, image, rows);
-                draw(sinking, image, pixels);
-                int wrong = 0;
-                for (uint32_t c = 0; c < channels; ++c) {
-                    TestPlane one(testPlane(8, 1, 0), kWidth, kHeight);
-                    for (int32_t y = 0; y < kHeight; ++y)
-                        for (int32_t x = 0; x < kWidth; ++x)
-                            one.plane.data[static_cast<uint64_t>(y) * one.plane.stride +
-                                           static_cast<uint64_t>(x)] =
-                                static_cast<uint8_t>(image.get(x, y, c));
-                    TestPlane wanted(one.format, kDrawn, kRows);
-                    draw(sinking, one, wanted);
-                    for (int32_t y = 0; y < kRows; ++y)
-                        for (int32_t x = 0; x < kDrawn; ++x)
-                            wrong += rows.get(x, y, c) != wanted.get(x, y, 0) ||
-                                     pixels.get(x, y, c) != wanted.get(x, y, 0);
+// Five channels are drawn sample by sample; others on vectors, in one way where the axes are
+// parallel and in another at a slant.
+TEST_CASE("samples have the same values however they are drawn") {
+    std::vector<pntImageMapping> mappings;
+    const auto add = [&](const cmnMatrix& matrix, int32_t width, int32_t height) {
+        cmnRect box{0, 0, static_cast<float>(width), static_cast<float>(height)};
+        matrix.transformRect(&box);
+        REQUIRE(mappings.emplace_back().set(matrix, {cmnRectWidth(box), cmnRectHeight(box)}, width,
+                                            height));
+    };
+    for (const float scale : {2.3f, -2.9f, 0.4f, 20.0f}) {
+        add({scale, 0, 0, 1.7f, 0, 0}, kWidth, kHeight);
+        add({scale, scale / 3, -0.6f, 1.1f, 0, 0}, kWidth, kHeight);
+    }
+    add({9, 2, -3, 8, 0, 0}, 2, 3);
+    add({9, 2, -3, 8, 0, 0}, kWidth, 1);
+
+    constexpr uint32_t kPlain = 5;
+    constexpr int32_t kRows = 30;
+    pntSpans spans(kRows, {0, kDrawn});
+    for (int32_t y = 0; y < kRows; y += 2)
+        spans[static_cast<size_t>(y)] = {y, kDrawn - y / 4};
+    const std::pair<uint32_t, uint32_t> samples[] = {{8, 0}, {16, 0}, {16, pntPlaneScrgb}};
+    for (const auto& [bits, flags] : samples) {
+        const uint32_t bytes = bits / 8;
+        TestPlane all(testPlane(bits * kPlain, kPlain, flags), kWidth, kHeight);
+        all.randomize(bits);
+        for (uint64_t i = 0; i < all.plane.memorySize(); i += 3)
+            all.plane.data[i] = all.plane.data[i] & 1 ? 255 : 0;
+        for (const uint32_t channels : {1u, 3u, 4u}) {
+            TestPlane image(testPlane(bits * channels, channels, flags), kWidth, kHeight);
+            for (uint64_t y = 0; y < kHeight; ++y)
+                for (uint64_t x = 0; x < kWidth; ++x)
+                    std::memcpy(image.plane.data + y * image.plane.stride + x * channels * bytes,
+                                all.plane.data + y * all.plane.stride + x * kPlain * bytes,
+                                channels * bytes);
+            for (const pntImageMapping& mapping : mappings) {
+                for (const pntFilter filter : {pntFilter::Bilinear, pntFilter::Bicubic}) {
+                    TestPlane drawn(image.format, kDrawn, kRows), wanted(all.format, kDrawn, kRows);
+                    pntResample(filter, mapping, image.format, {image.plane, 0, 0}, drawn.plane, -2,
+                                -2, spans);
+                    pntResample(filter, mapping, all.format, {all.plane, 0, 0}, wanted.plane, -2,
+                                -2, spans);
+                    int wrong = 0;
+                    for (uint32_t c = 0; c < channels; ++c)
+                        for (int32_t y = 0; y < kRows; ++y)
+                            for (int32_t x = 0; x < kDrawn; ++x)
+                                wrong += drawn.get(x, y, c) != wanted.get(x, y, c);
+                    CAPTURE(bits);
+                    CAPTURE(flags);
+                    CAPTURE(channels);
+                    CAPTURE(mapping.a);
+                    CAPTURE(mapping.b);
+                    CAPTURE(static_cast<int>(filter));
+                    CHECK(wrong == 0);
                 }
-                CAPTURE(channels);
-                CAPTURE(scale);
-                CAPTURE(static_cast<int>(filter));
-                CHECK(wrong == 0);
             }
         }
     }

@@ -8,9 +8,10 @@
 // Whether the processor has the vectors. Nothing below may be called without them.
 bool pntHasWideRows();
 
-// Goes on top of bicubic sums of bytes before their fractions are dropped: more than the rounding
-// of the weights takes away.
+// Go on top of bicubic sums of bytes and words before their fractions are dropped: more than the
+// rounding of the weights takes away.
 constexpr float pntByteExtra = 1.0f / 1024;
+constexpr float pntWordExtra = 1.0f / 4;
 
 // What a device column takes from two neighbours of a row.
 struct pntLinearColumn {
