@@ -101,21 +101,29 @@ bool findOffset(otfTable dictionary, uint32_t wanted, uint64_t& offset) {
     return true;
 }
 
-// Follows the outline of a Type 2 charstring.
-class HighestPoint {
+// Follows a Type 2 charstring: to the highest point of its outline, and to tell what work it makes
+// the system's font library, which goes on for seconds with programs that no font has.
+class GlyphProgram {
   public:
-    HighestPoint(const cmnCFFIndex& globalSubrs, const cmnCFFIndex& localSubrs)
-        : globalSubrs_(globalSubrs), localSubrs_(localSubrs) {}
+    GlyphProgram(const cmnCFFIndex& globalSubrs, const cmnCFFIndex& localSubrs, bool isType2)
+        : globalSubrs_(globalSubrs), localSubrs_(localSubrs), isType2_(isType2) {}
 
     double find(otfTable charString) {
         run(charString, 0);
         return highest_;
     }
-    uint32_t bytesTaken() const { return bytesMax - bytesLeft_; }
+    uint32_t work() const {
+        return isEndless_ ? cmnCFF::endless : std::max(bytesMax - bytesLeft_, slowWork_);
+    }
+    // Whether it ends with the places of two other glyphs, a letter and its accent.
+    bool hasParts() const { return hasParts_; }
 
   private:
-    static constexpr uint32_t depthMax = 10;
+    static constexpr uint32_t depthMax = 16;
     static constexpr uint32_t bytesMax = 1 << 20;  // of program, subroutines counted at each call
+    // Moves, and each stem of a mask, take longer than the bytes that they are written in.
+    static constexpr uint32_t moveWork = 3;
+    static constexpr uint32_t stemWork = 2;
 
     // One relative move; the point reached counts.
     void up(double dy) {
@@ -127,10 +135,17 @@ class HighestPoint {
         if (depth_ < operandsMax)
             stack_[depth_++] = value;
     }
+    double pop() { return depth_ ? stack_[--depth_] : 0; }
+    bool giveUp() {
+        isEndless_ = true;
+        return false;
+    }
 
     // False at the end of the glyph.
     bool run(otfTable code, uint32_t level);
     bool call(const cmnCFFIndex& subrs, uint32_t level);
+    bool calculate(uint32_t operation);
+    void addStems();
     void draw(uint32_t operation);
     void flex(uint32_t operation);
     void lines(uint32_t from, uint32_t to);
@@ -139,25 +154,35 @@ class HighestPoint {
 
     const cmnCFFIndex& globalSubrs_;
     const cmnCFFIndex& localSubrs_;
+    const bool isType2_;  // or said to be of Type 1, which the library reads alike
     uint32_t bytesLeft_ = bytesMax;
+    uint32_t slowWork_ = 0;
+    bool isEndless_ = false;
+    bool hasParts_ = false;
     double stack_[operandsMax];
     uint32_t depth_ = 0;
     uint32_t stems_ = 0;
+    bool hasAllStems_ = false;
     double y_ = 0;
     double highest_ = 0;
 };
 
-bool HighestPoint::call(const cmnCFFIndex& subrs, uint32_t level) {
-    if (depth_ == 0 || level == depthMax)
+bool GlyphProgram::call(const cmnCFFIndex& subrs, uint32_t level) {
+    if (depth_ == 0)
         return false;
-    const int32_t bias = subrs.count() < 1240 ? 107 : subrs.count() < 33900 ? 1131 : 32768;
-    const int32_t number = cmnTruncToInt(stack_[--depth_]) + bias;
+    if (level == depthMax)
+        return giveUp();
+    const int32_t bias = !isType2_               ? 0
+                         : subrs.count() < 1240  ? 107
+                         : subrs.count() < 33900 ? 1131
+                                                 : 32768;
+    const int32_t number = cmnTruncToInt(pop()) + bias;
     return number >= 0 && run(subrs.indexItem(static_cast<uint32_t>(number)), level + 1);
 }
 
-bool HighestPoint::run(otfTable code, uint32_t level) {
+bool GlyphProgram::run(otfTable code, uint32_t level) {
     if (code.size() > bytesLeft_)
-        return false;
+        return giveUp();
     bytesLeft_ -= static_cast<uint32_t>(code.size());
     cmnMeter::charge(cmnCost::charStringByte, code.size());
     for (uint64_t at = 0; at < code.size();) {
@@ -182,20 +207,32 @@ bool HighestPoint::run(otfTable code, uint32_t level) {
                 case 11:  // return
                     return true;
                 case 14:  // endchar
+                    hasParts_ = depth_ >= 4;
                     return false;
-                case 12:
-                    flex(code.u8(at++));
+                case 12: {
+                    const uint32_t operation = code.u8(at++);
+                    if (operation >= 3 && operation <= 30) {
+                        if (!calculate(operation))
+                            return giveUp();
+                        continue;
+                    }
+                    flex(operation);
                     break;
+                }
                 case 1:  // stems
                 case 3:
                 case 18:
                 case 23:
-                    stems_ += depth_ / 2;
+                    addStems();
                     break;
-                case 19:  // masks, a bit for each stem; stems may stand before them
+                case 19:  // masks, a bit for each stem; stems may stand before the first one
                 case 20:
-                    stems_ += depth_ / 2;
+                    if (hasAllStems_ && depth_ > 1)
+                        break;  // the library takes no mask then
+                    addStems();
+                    hasAllStems_ |= byte == 19;
                     at += (stems_ + 7) / 8;
+                    slowWork_ += stems_ * stemWork;
                     break;
                 default:
                     draw(byte);
@@ -206,19 +243,52 @@ bool HighestPoint::run(otfTable code, uint32_t level) {
     return true;
 }
 
-void HighestPoint::lines(uint32_t from, uint32_t to) {
+// Arithmetic. False for what makes choices and remembers: that may lead anywhere.
+bool GlyphProgram::calculate(uint32_t operation) {
+    const double b = pop();
+    switch (operation) {
+        case 9:
+            push(std::fabs(b));
+            return true;
+        case 10:
+            push(pop() + b);
+            return true;
+        case 11:
+            push(pop() - b);
+            return true;
+        case 12:
+            push(pop() / b);
+            return true;
+        case 14:
+            push(-b);
+            return true;
+        case 24:
+            push(pop() * b);
+            return true;
+        default:
+            return false;
+    }
+}
+
+// Once drawing has begun, there are no more.
+void GlyphProgram::addStems() {
+    if (!hasAllStems_)
+        stems_ += depth_ / 2;
+}
+
+void GlyphProgram::lines(uint32_t from, uint32_t to) {
     for (uint32_t i = from; i + 2 <= to; i += 2)
         up(at(i + 1));
 }
 
-void HighestPoint::curves(uint32_t from, uint32_t to) {
+void GlyphProgram::curves(uint32_t from, uint32_t to) {
     for (uint32_t i = from; i + 6 <= to; i += 6)
         lines(i, i + 6);
 }
 
 // Curves that leave along one axis and arrive along the other, in turn. The last may end with a
 // fifth number, its end on the other axis.
-void HighestPoint::alternatingCurves(bool vertical) {
+void GlyphProgram::alternatingCurves(bool vertical) {
     for (uint32_t i = 0; i + 4 <= depth_; i += 4, vertical = !vertical) {
         const double last = depth_ - i == 5 ? at(i + 4) : 0;
         up(vertical ? at(i) : 0);
@@ -227,13 +297,17 @@ void HighestPoint::alternatingCurves(bool vertical) {
     }
 }
 
-void HighestPoint::draw(uint32_t operation) {
+void GlyphProgram::draw(uint32_t operation) {
     const uint32_t odd = depth_ % 2;
     switch (operation) {
         case 21:  // rmoveto; a width may stand before the operands, as for the next one
         case 4:   // vmoveto
             if (depth_ > 0)
                 up(at(depth_ - 1));
+            [[fallthrough]];
+        case 22:  // hmoveto
+            hasAllStems_ = true;
+            slowWork_ += moveWork;
             break;
         case 5:  // rlineto
             lines(0, depth_);
@@ -281,7 +355,7 @@ void HighestPoint::draw(uint32_t operation) {
 }
 
 // Two curves in one operator; all but the first form leave out what is 0 or returns to the start.
-void HighestPoint::flex(uint32_t operation) {
+void GlyphProgram::flex(uint32_t operation) {
     const double start = y_;
     switch (operation) {
         case 35:  // flex
@@ -416,21 +490,30 @@ uint32_t cmnCFF::fontDictOf(uint32_t glyph) const {
 }
 
 const cmnCFF::Followed& cmnCFF::followed(uint32_t glyph) {
-    static constexpr Followed nothing{0, 0, true};
+    static constexpr Followed nothing{0, 0, false, true};
     if (glyph >= charStrings_.count())
         return nothing;
     if (followed_.empty())
-        followed_.assign(charStrings_.count(), {0, 0, false});
+        followed_.assign(charStrings_.count(), {0, 0, false, false});
     Followed& known = followed_[glyph];
     if (known.isDone)
         return known;
-    const otfTable program = charStrings_.indexItem(glyph);
-    if (!hasType2Programs_)  // their heights stay 0
-        return known = {0, static_cast<uint32_t>(program.size()), true};
     static const cmnCFFIndex none;
     const uint32_t dictionary = fontDictSelect_ ? fontDictOf(glyph) : 0;
-    HighestPoint point(globalSubrs_,
-                       dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none);
-    const int32_t yMax = cmnRoundToInt(point.find(program));
-    return known = {yMax, point.bytesTaken(), true};
+    GlyphProgram program(globalSubrs_,
+                         dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none,
+                         hasType2Programs_);
+    const int32_t yMax = cmnRoundToInt(program.find(charStrings_.indexItem(glyph)));
+    return known = {hasType2Programs_ ? yMax : 0, program.work(), program.hasParts(), true};
+}
+
+uint32_t cmnCFF::work(uint32_t glyph) {
+    const Followed& own = followed(glyph);
+    if (!own.hasParts || own.work == endless)
+        return own.work;
+    // The parts are two other glyphs, whichever.
+    if (mostWork_ == 0)
+        for (uint32_t i = 0; i < charStrings_.count(); ++i)
+            mostWork_ = std::max(mostWork_, followed(i).work);
+    return mostWork_ == endless ? endless : own.work + 2 * mostWork_;
 }

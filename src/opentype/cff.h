@@ -39,14 +39,17 @@ class cmnCFF : public cmnHeapObject {
     bool hasGlyph(uint32_t glyph) const { return bool(charStrings_.indexItem(glyph)); }
     // The highest y of the outline's points, in font units; 0 when none lies above the baseline.
     int32_t yMax(uint32_t glyph) { return followed(glyph).yMax; }
-    // The bytes of program that drawing the glyph takes, subroutines counted at each call.
-    uint32_t programSize(uint32_t glyph) { return followed(glyph).programSize; }
+    // What drawing the glyph takes the system's font library, in bytes of ordinary program, or
+    // `endless` when the program is longer than in any font, or can't be followed.
+    uint32_t work(uint32_t glyph);
+    static constexpr uint32_t endless = 0xFFFFFFFF;
 
   private:
     // What following a glyph's program tells. Done once a glyph.
     struct Followed {
         int32_t yMax;
-        uint32_t programSize;
+        uint32_t work;  // without that of its parts
+        bool hasParts;
         bool isDone;
     };
     const Followed& followed(uint32_t glyph);
@@ -62,4 +65,5 @@ class cmnCFF : public cmnHeapObject {
     otfTable fontDictSelect_;  // which font dictionary serves a glyph
     bool hasType2Programs_;
     std::vector<Followed, cmnAllocator<Followed>> followed_;  // by glyph; made with the first one
+    uint32_t mostWork_ = 0;                                   // of a glyph, once it is asked for
 };

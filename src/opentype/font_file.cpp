@@ -394,7 +394,10 @@ bool cmnOtf::hasGlyph(uint32_t glyph) const {
 bool cmnOtf::chargeOutline(uint32_t glyph, uint32_t depth) const {
     constexpr uint32_t depthMax = 16;
     if (cff_) {
-        cmnMeter::charge(cmnCost::outlineByte, cff_->programSize(glyph));
+        const uint32_t work = cff_->work(glyph);
+        if (work == cmnCFF::endless)
+            return false;
+        cmnMeter::charge(cmnCost::outlineByte, work);
         return true;
     }
     const otfTable record = glyph < glyphCount_ ? glyphGet(glyph) : otfTable();

@@ -153,6 +153,48 @@ TEST_CASE("drawing a glyph counts all that it reads") {
     const std::string programs = testFont(testNimbus);
     const cmnOtf letters = reader(programs);
     CHECK(workOf(letters, letters.charToGlyph(u'B')) > workOf(letters, letters.charToGlyph(u'l')));
+
+    // Subroutine 0 draws 2,000 lines, each further one calls the one before.
+    const auto repeated = [](int count, const std::string& text) {
+        std::string all;
+        while (count-- > 0)
+            all += text;
+        return all;
+    };
+    std::vector<std::string> subroutines{repeated(2000, "\x8C\x8D\5")};
+    for (char number = 32; number < 49; ++number)
+        subroutines.push_back({number, '\x1D'});
+    const struct {
+        const char* name;
+        std::string program;
+        int64_t least, most;  // work
+    } cases[] = {
+        {"empty", "", 0, 100},
+        {"lines", "\x20\x1D", 48'000, 100'000},
+        {"16 levels", "\x2F\x1D", 48'000, 100'000},
+        {"17 levels", "\x30\x1D", -1, -1},
+        {"more than a megabyte", repeated(200, "\x20\x1D"), -1, -1},
+        {"masks for 8 stems", repeated(16, "\x95") + "\x12" + repeated(1000, "\x14\xFF"), 100'000,
+         200'000},
+        {"a sum, then lines", "\x8B\x8B\x0C\x0A\x20\x1D", 48'000, 100'000},
+        {"a choice calls", "\x20\x20\x0C\x04\x1D", -1, -1},
+    };
+    std::vector<std::string> glyphs;
+    for (const auto& each : cases)
+        glyphs.push_back(each.program + '\x0E');
+    const std::string nested = testPrograms(glyphs, subroutines);
+    const cmnOtf deep = reader(nested);
+    for (uint32_t glyph = 0; glyph < glyphs.size(); ++glyph) {
+        CAPTURE(std::string(cases[glyph].name));
+        const int64_t work = workOf(deep, glyph);
+        CHECK(work >= cases[glyph].least);
+        CHECK(work <= cases[glyph].most);
+    }
+
+    // A letter with an accent: the places of two other glyphs.
+    const std::string accented =
+        testPrograms({"\x20\x1D\x0E", "\x8B\x8B\x8B\x8B\x0E"}, subroutines);
+    CHECK(workOf(reader(accented), 1) > 96'000);
 }
 
 TEST_CASE("a font that breaks the rules is refused with the reason") {

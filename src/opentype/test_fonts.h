@@ -6,6 +6,7 @@
 #include <map>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "opentype/table.h"
 
@@ -64,3 +65,34 @@ struct TestFontTables {
         return out;
     }
 };
+
+// A font of PostScript outlines: Type 2 programs, and the subroutines that they share.
+inline std::string testPrograms(const std::vector<std::string>& glyphs,
+                                const std::vector<std::string>& subroutines) {
+    const auto number = [](size_t value, int size) {
+        std::string bytes(size, '\0');
+        TestFontTables::put(bytes, 0, static_cast<uint32_t>(value), size);
+        return bytes;
+    };
+    const auto list = [&](const std::vector<std::string>& items) {
+        std::string data, offsets = number(1, 4);
+        for (const std::string& item : items) {
+            data += item;
+            offsets += number(data.size() + 1, 4);
+        }
+        return number(items.size(), 2) + '\4' + offsets + data;
+    };
+    const std::string names = "\1" + number(4 << 8 | 4, 3) + list({"A"});
+    const std::string shared = list({"A"}) + list(subroutines);
+    const std::string charset = '\2' + number(1, 2) + number(glyphs.size(), 2);
+    // Where charset and glyphs are, and an empty Private dictionary.
+    const auto top = [&](size_t at) {
+        return list({'\x1D' + number(at, 4) + "\x0F\x1D" + number(at + charset.size(), 4) +
+                     "\x11\x8B\x8B\x12"});
+    };
+    const size_t at = names.size() + top(0).size() + shared.size();
+    TestFontTables font(testFont(testNimbus));
+    font.tables["CFF "] = names + top(at) + shared + charset + list(glyphs);
+    font.put16("maxp", 4, static_cast<uint32_t>(glyphs.size()));
+    return font.file();
+}
