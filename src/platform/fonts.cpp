@@ -204,10 +204,16 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     if (!(std::fabs(left) < 1e9 && std::fabs(top) < 1e9 && width < sideMax && height < sideMax &&
           width * height < pixelsMax))
         return ERROR_INVALID_PARAMETER;
+    FT_Pos climbed = 0;
     for (int i = 0; i < outline->n_points; ++i) {
         FT_Vector& p = outline->points[i];
         p = {std::lround((place.x(p) - left) * 64), std::lround((top + height - place.y(p)) * 64)};
+        climbed += i ? std::labs(p.y - outline->points[i - 1].y) : 0;
     }
+    // The library goes through all points once more for every so many crossings of edges and rows,
+    // but gives up soon where one row has too many.
+    const auto points = uint64_t(outline->n_points);
+    bitmap.work = points * 40 + uint64_t(climbed) / 64 * (16 + points / 32);
 
     bitmap.x = int32_t(left);
     bitmap.y = int32_t(top);
@@ -222,8 +228,10 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     target.buffer = bitmap.bits.data();
     target.pixel_mode = FT_PIXEL_MODE_MONO;
     const FT_Error error = FT_Outline_Get_Bitmap(font.file.library, outline, &target);
-    return error == FT_Err_Raster_Overflow ? ERROR_INVALID_PARAMETER
-                                           : font.file.memory.outcome(error);
+    if (error != FT_Err_Raster_Overflow)
+        return font.file.memory.outcome(error);
+    bitmap.work = points * 200;
+    return ERROR_INVALID_PARAMETER;
 }
 
 platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,

@@ -40,6 +40,7 @@ struct platformGlyphBitmap {
     int32_t width = 0, height = 0;
     uint32_t bytesPerRow = 0;
     std::vector<uint8_t> bits;
+    uint64_t work = 0;  // that drawing it took, in nanoseconds or so
 };
 // Draws a glyph with its origin at (0, 0). ERROR_INVALID_PARAMETER when it is too large for that,
 // or has too many points.

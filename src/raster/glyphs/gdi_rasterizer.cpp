@@ -73,11 +73,14 @@ const pntFontRipGdi::Glyph& pntFontRipGdi::drawn(const pntFontStrike& strike, ui
         return at->second;
     makeRoom();
     Glyph made{ERROR_GEN_FAILURE, {}};
-    // The system follows components however deep they lie.
+    // The system follows components and subroutines however deep they lie.
     if (strike.face.otf.chargeOutline(glyph))
         made.error =
             checked(ExtTextOutW(*outlineGlyph_.font, glyph, outlineGlyph_.transform, made.bitmap));
     cmnMeter::charge(cmnCost::solidPixels, made.bitmap.bits.size() * 8);
+    // That of ordinary letters is in the price of their outlines.
+    if (constexpr uint64_t ordinary = 100'000; made.bitmap.work > ordinary)
+        cmnMeter::charge(made.bitmap.work);
     drawnBytes_ += sizeof made + made.bitmap.bits.size();
     return set_->second.glyphs.emplace(glyph, std::move(made)).first->second;
 }

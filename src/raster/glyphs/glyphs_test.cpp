@@ -253,7 +253,7 @@ TEST_CASE("glyphs are not lost to the engine's limits or to broken programs") {
     }
 }
 
-TEST_CASE("a letter of thousands of points is drawn") {
+TEST_CASE("a letter of thousands of points is drawn, and charged so") {
     TestFontTables font(testFont(testDejaVu));
     // The "A" is a square, drawn a thousand times over.
     const int squares = 1000, letter = 36, side = 1040;
@@ -277,9 +277,14 @@ TEST_CASE("a letter of thousands of points is drawn") {
     for (size_t at = 0; at < font.tables["loca"].size(); at += 4)
         TestFontTables::put(font.tables["loca"], at, at > letter * 4 ? glyph.size() : 0, 4);
     const std::string file = font.file();
-    for (const bool system : {false, true}) {
+    for (const auto& [system, work] : {std::pair{false, 900'000}, std::pair{true, 2'000'000}}) {
         TestText test(system);
-        CHECK(drawnLine(*test.font(file), line(u"A", 10, 60), 100, 80).count() == 32 * 32);
+        cmnAllowance page{1 << 30, 1 << 30};
+        {
+            const cmnMeter meter(page);
+            CHECK(drawnLine(*test.font(file), line(u"A", 10, 60), 100, 80).count() == 32 * 32);
+        }
+        CHECK((1 << 30) - page.work > work);
         CHECK(events(test.package.log) == "");
     }
 }
