@@ -4,22 +4,10 @@
 #include <cstring>
 
 #include "bitmap/bitmap.h"
+#include "bitmap/kernels/packed_bits.h"
 #include "foundation/numbers.h"
 
 namespace {
-
-// 32 bits of a row from any position on, the first one in the top bit; outside of the row's
-// `words` they are 0.
-uint32_t bitsAt(const uint8_t* row, int64_t words, int64_t position) {
-    const int64_t word = position >> 5;
-    const auto load = [&](int64_t i) {
-        uint32_t value = 0;
-        if (i >= 0 && i < words)
-            std::memcpy(&value, row + i * 4, 4);
-        return uint64_t{__builtin_bswap32(value)};
-    };
-    return static_cast<uint32_t>((load(word) << 32 | load(word + 1)) << (position & 31) >> 32);
-}
 
 // The bits from `first` up to `end` of the 32 that begin at `position`.
 uint32_t bitsWithin(int64_t position, int64_t first, int64_t end) {
@@ -57,12 +45,14 @@ bool pntBitmapGlyph::render(pntBitmap& mask, const cmnRectInt& rect, ScanContext
     const int64_t first = int64_t{visible.x0} - mask.x;  // in the mask's row
     const int64_t end = int64_t{visible.x1} - mask.x;
     const int64_t shift = int64_t{mask.x} - place.x0;  // from there to the glyph's row
+    // All rows as one: what is read of the neighbours isn't visible.
+    const int64_t rowBits = int64_t{bytesPerRow} * 8;
+    const BitRow glyph(bits, rowBits * height);
     for (int64_t y = visible.y0; y < visible.y1; ++y) {
         uint8_t* to = plane.data + (y - mask.y) * static_cast<int64_t>(plane.stride);
-        const uint8_t* from = bits + (y - place.y0) * bytesPerRow;
+        const int64_t row = (y - place.y0) * rowBits + shift;
         for (int64_t position = first & ~31; position < end; position += 32) {
-            const uint32_t ink =
-                bitsAt(from, bytesPerRow / 4, position + shift) & bitsWithin(position, first, end);
+            const uint32_t ink = glyph.read32(row + position) & bitsWithin(position, first, end);
             uint32_t word;
             std::memcpy(&word, to + position / 8, 4);
             word |= __builtin_bswap32(ink);
