@@ -107,12 +107,13 @@ struct Placement {
     }
 };
 
+// Called by the library, through which nothing may be thrown: the outline has room already.
 struct Recorder {
     Placement place;
     std::vector<TTPOLYCURVE>& outline;
 
     template <class... Points>
-    static int add(void* recorder, platformCurveKind kind, const Points*... points) {
+    static int add(void* recorder, platformCurveKind kind, const Points*... points) noexcept {
         const auto& [place, outline] = *static_cast<const Recorder*>(recorder);
         outline.push_back({kind, {{float(place.x(*points)), float(place.y(*points))}...}});
         return 0;
@@ -239,6 +240,8 @@ platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& 
     FT_Outline* loaded;
     if (const platformError error = loadOutline(font, glyph, loaded))
         return error;
+    // A record for each point at most, and for each contour its start and its closing line.
+    outline.reserve(outline.size() + size_t(loaded->n_points) + 2 * size_t(loaded->n_contours));
     Recorder recorder{{transform, font.unit}, outline};
     using Point = const FT_Vector;
     const FT_Outline_Funcs calls = {
