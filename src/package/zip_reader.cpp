@@ -37,6 +37,15 @@ const uint8_t* peek(zipInput& input, size_t n, const char* failure) {
 
 constexpr char noRecord[] = "Failed to peek archive record signature; offset: %lu, err: %d";
 
+// Passes a record of the directory, which stands in the window. Others look for a Zip64 locator
+// right before the end record, so one within the last record would lead them to another directory.
+void pass(zipInput& input, size_t length) {
+    require(length < zipLocator64Size ||
+                zipGet32(input.data() + length - zipLocator64Size) != zipLocator64,
+            "64b end location within a directory record; offset: %lu", input.position());
+    input.consume(length);
+}
+
 uint32_t bucketsFor(uint64_t entries) {
     uint32_t buckets = 1024;
     while (buckets < entries && buckets < 1u << 20)
@@ -141,13 +150,13 @@ void opcZip::centralDirLoad(Table& table, zipInput& input, uint64_t directoryOff
                 member->name);
         requireNew(table, member->name);
         table.add(member.release());
-        input.consume(length);
+        pass(input, length);
     }
     if (zipGet32(input.data()) == zipDirectorySignature) {
         static constexpr char failure[] = "Failed to skip digital signature; offset: %lu, err: %d";
         const size_t length = 6 + size_t{zipGet16(peek(input, 6, failure) + 4)};
         peek(input, length, failure);
-        input.consume(length);
+        pass(input, length);
     }
     centralEndLoad(input, table.count(), directoryOffset);
 }

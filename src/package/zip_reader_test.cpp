@@ -279,6 +279,9 @@ TEST_CASE("damaged archives fail with an event") {
         for (const bool arriving : {false, true})
             CHECK(outcome(patched(zip64, zip64.size() - 10, std::string(size, '\xFF')), arriving) ==
                   "");
+    std::string commented = patched(stored, second + 32, "\x14");
+    commented[end + 12] += 20;
+    commented.insert(end, "PK\6\7"s + std::string(16, '\0'));
     const std::string twins = makeArchive({{"a1", ""}, {"b2", ""}});
     struct Case {
         const char* what;
@@ -310,6 +313,7 @@ TEST_CASE("damaged archives fail with an event") {
         {"an end that leads elsewhere", patched(zip64, zip64.size() - 6, "\1"), true,
          "(refused by the check)"},
         {"a locator that leads elsewhere", withZip64End(stored, 1), true, "(refused by the check)"},
+        {"a locator as a member's comment", commented, true, "(refused by the check)"},
         {"directory offset beyond the end", patched(stored, end + 18, "\x7f"), false,
          "Failed to load central"},
         {"size beyond the directory", patched(stored, second + 22, "\x7f"), false,
