@@ -199,10 +199,12 @@ uint64_t pntBitmap::coveredPixels() const {
     if (plane.isUniform() || !plane.data)
         return plane.isBlack() ? uint64_t{width} * height : 0;
     uint64_t count = 0;
-    for (uint64_t at = 0; at < plane.memorySize(); at += sizeof(uint32_t)) {  // whole words a row
+    const uint64_t size = plane.memorySize();
+    for (uint64_t at = 0; at < size; at += sizeof(uint32_t)) {  // whole words a row
         uint32_t word;
         std::memcpy(&word, plane.data + at, sizeof word);
-        count += static_cast<uint64_t>(std::popcount(word));
+        if (word != 0)  // seldom, and counting takes a call
+            count += static_cast<uint64_t>(std::popcount(word));
     }
     return count;
 }
