@@ -95,3 +95,11 @@ TEST_CASE("shapes at four times the resolution need less than ten times the work
         MESSAGE(coarse.steps, " ", fine.steps);
     }
 }
+
+TEST_CASE("groups within each other print where a band of one bit a pixel is wide and low") {
+    const std::string document =
+        documentOf({"<Canvas Clip='M 0,0 H 1123 V 47 H 0 Z'>" + nestedGroups() + "</Canvas>", {}});
+    const MeteredJob job(document, resolution(4) + ";format=gray1");
+    CHECK(job.events == "");
+    CHECK(job.printed);
+}

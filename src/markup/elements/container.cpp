@@ -25,16 +25,19 @@ bool needsBitmaps(xamlElement& element) {
            std::any_of(brushes.begin(), brushes.end(), isPicture);
 }
 
-// In slices, where that keeps bitmaps small: a band of few bits a pixel may be as tall as the page.
-// For bands that are not much taller than a slice, beginning anew in each costs more than it saves.
-// What lies in the element may go with the last slice that it reaches into, as with the last band.
+// In slices, where its bitmaps would be larger than any in the band of a colour printer: those of
+// few bits a pixel have far more pixels. What lies in the element may go with the last slice that
+// it reaches into, as with the last band.
 void draw(xamlElement& element, const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
           pntBitmap& target) {
-    constexpr int32_t kRows = 120;  // whole rows also of planes of lower resolution
-    const bool sliced = target.height > 5 * kRows && needsBitmaps(element);
+    constexpr int32_t kPixels = 1 << 19;  // 2 MB
+    constexpr int32_t kRows = 24;         // whole rows also of planes of lower resolution
+    const bool sliced = cmnRectArea(rect) > kPixels && needsBitmaps(element);
+    // Never high, since the box around a line at a slant is small in a low slice.
+    const int32_t rows = std::clamp(kPixels / (rect.x1 - rect.x0) / kRows, 1, 5) * kRows;
     const cmnRect remaining = walker.remaining;
     for (int32_t top = rect.y0, bottom; top < rect.y1; top = bottom) {
-        const int32_t next = top - (top - target.y) % kRows + kRows;
+        const int32_t next = top - (top - target.y) % kRows + rows;
         bottom = sliced ? std::min(next, rect.y1) : rect.y1;
         if (bottom < rect.y1)
             walker.remaining.y0 = static_cast<float>(bottom);
