@@ -92,7 +92,8 @@ class DevicePen {
     // Dots that are much larger than a pixel have one anyway.
     void addDotPixel(const cmnMatrix& toPen) {
         const float half = (1 + kSpare) / 2;
-        cmnMatrix pixel{pixels_.x * half, 0, 0, pixels_.y * half, kAside.x, kAside.y};
+        const cmnVec2 at = pen_.nib.identity ? kAside : cmnVec2{};  // else the line stands there
+        cmnMatrix pixel{pixels_.x * half, 0, 0, pixels_.y * half, at.x, at.y};
         pixel.multiply(toPen);
         const float reach = std::max(std::hypot(pixel.m11 + pixel.m21, pixel.m12 + pixel.m22),
                                      std::hypot(pixel.m11 - pixel.m21, pixel.m12 - pixel.m22));

@@ -233,6 +233,13 @@ TEST_CASE("every dash prints, however short it is") {
         CHECK(marks(at + " l 81.92,61.44") == 40);
         CHECK(marks(at + " m 0,50 a 50,50 0 0 1 100,0 a 50,50 0 0 1 -100,0") == 123);
     }
+    // All dashes of a line lie in one row or column.
+    for (int i = 0; i < 128; ++i) {
+        const std::string at = std::to_string(9 + i * 0.0025);
+        CAPTURE(at);
+        page.render(pen + "10," + at + " h 102.4 M " + at + ",10 v 102.4'/>");
+        CHECK(page.count(0) == 80);
+    }
 }
 
 TEST_CASE("lines on round numbers are equally wide wherever they lie") {
