@@ -1,14 +1,15 @@
-// A rule is a rectangle along the axes: long, thin, and in one opaque colour. Areas and patterns
-// are drawn as such rectangles, too, and must not grow or get darker. Those that touch are
-// therefore looked at as a whole: when that covers the centre of some pixel, its rows stay as they
-// are.
+// A rule is a rectangle along the axes: long, thin, and in one opaque colour. Areas, hatches and
+// patterns are drawn as such rectangles, too, and must not grow, close or get darker. So a lost one
+// only gets its row of pixels where no other thin rectangle has that row or one beside it.
 
 #include "markup/path/table_rules.h"
 
+#include <algorithm>
+#include <map>
 #include <span>
+#include <vector>
 
 #include "markup/path/path.h"
-#include "markup/rect_index.h"
 
 namespace {
 
@@ -16,64 +17,83 @@ constexpr float kSlack = cmnPixelSlack;
 constexpr float kShortest = 10;    // in pixels
 constexpr size_t kMost = 100'000;  // on a page; one with more has a picture of them, and stays
 
+struct Run {
+    float x0, x1;
+    float before = 0;  // length of all runs in front of it
+};
+
+// How much of a row of pixels is taken.
+class Taken {
+  public:
+    explicit Taken(std::vector<Run> runs) : runs_(std::move(runs)) {
+        std::ranges::sort(runs_, {}, &Run::x0);
+        size_t last = 0;
+        for (const Run& run : runs_) {
+            Run& before = runs_[last];
+            if (run.x0 <= before.x1)
+                before.x1 = std::max(before.x1, run.x1);
+            else
+                runs_[++last] = {run.x0, run.x1, before.before + before.x1 - before.x0};
+        }
+        runs_.resize(std::min(runs_.size(), last + 1));
+    }
+
+    float between(float x0, float x1) const { return upTo(x1) - upTo(x0); }
+
+  private:
+    float upTo(float x) const {
+        const auto next = std::ranges::upper_bound(runs_, x, {}, &Run::x0);
+        if (next == runs_.begin())
+            return 0;
+        const Run& run = next[-1];
+        return run.before + std::min(x, run.x1) - run.x0;
+    }
+
+    std::vector<Run> runs_;
+};
+
 // Thin rectangles that run the same way, as if all were level.
 class Strips {
   public:
     explicit Strips(float cmnVec2::*across) : across_(across) {}
 
-    size_t size() const { return boxes_.size(); }
     void add(const cmnRect& box, std::span<cmnVec2> corners) {
-        boxes_.push_back(box);
-        corners_.push_back(corners);
+        const int32_t row = cmnRoundToPixel(box.y0);
+        if (row != cmnRoundToPixel(box.y1))
+            take(row, {box.x0, box.x1});
+        else if (cmnIsAsLongAs(cmnRectWidth(box), kShortest))
+            lost_[cmnRoundToPixel((double{box.y0} + box.y1 - 1) / 2)].push_back({box, corners});
     }
 
     // Gives rows to those that would get none.
     void keep() {
-        cmnMeter::charge(cmnCost::element, boxes_.size());
-        RectIndex rest(boxes_);
-        std::vector<uint32_t> touching;
-        for (uint32_t i = 0; i < boxes_.size(); ++i) {
-            if (!rest.has(i) || !isLost(boxes_[i]) || !isLong(boxes_[i]))
-                continue;
-            rest.remove(i);
-            touching.assign(1, i);
-            cmnRect whole = boxes_[i];
-            for (size_t k = 0; k < touching.size(); ++k) {
-                const cmnRect box = boxes_[touching[k]];
-                whole = cmnRectUnion(whole, box);
-                rest.take(around(box), touching);
+        for (const auto& [row, strips] : lost_) {
+            const Taken taken(std::move(taken_[row]));
+            for (const auto& [box, corners] : strips) {
+                if (taken.between(box.x0, box.x1) > cmnRectWidth(box) / 2)
+                    continue;
+                take(row, {box.x0, box.x1});
+                const double middle = (double{box.y0} + box.y1) / 2;
+                for (cmnVec2& corner : corners)
+                    corner.*across_ = static_cast<float>(corner.*across_ < middle ? row : row + 1);
             }
-            if (isLost(whole))
-                moveToRow(touching, (double{whole.y0} + whole.y1) / 2);
         }
     }
 
   private:
-    static bool isLong(const cmnRect& box) { return cmnIsAsLongAs(cmnRectWidth(box), kShortest); }
-    static bool isLost(const cmnRect& box) {
-        return cmnRoundToPixel(box.y0) == cmnRoundToPixel(box.y1);
-    }
-    // What touches a strip overlaps this. The steps of a slanting line only meet at their corners.
-    static cmnRect around(const cmnRect& box) {
-        const float corner = std::min(1.0f, cmnRectWidth(box) / 4);
-        return {box.x0 + corner, box.y0 - kSlack, box.x1 - corner, box.y1 + kSlack};
-    }
+    struct Strip {
+        cmnRect box;
+        std::span<cmnVec2> corners;
+    };
 
-    void moveToRow(std::span<const uint32_t> strips, double middle) {
-        const auto row = static_cast<float>(cmnRoundToPixel(middle - 0.5));
-        for (const uint32_t i : strips) {
-            const cmnRect& box = boxes_[i];
-            if (!isLong(box))
-                continue;
-            const double half = (double{box.y0} + box.y1) / 2;
-            for (cmnVec2& corner : corners_[i])
-                corner.*across_ = corner.*across_ < half ? row : row + 1;
-        }
+    void take(int32_t row, const Run& run) {
+        for (const int32_t beside : {row - 1, row, row + 1})
+            taken_[beside].push_back(run);
     }
 
     float cmnVec2::*const across_;
-    std::vector<cmnRect> boxes_;
-    std::vector<std::span<cmnVec2>> corners_;
+    std::map<int32_t, std::vector<Strip>> lost_;  // by the row in which their middles lie
+    std::map<int32_t, std::vector<Run>> taken_;   // by the row that has them in it or beside it
 };
 
 bool mayHoldRules(xamlPath& path) {
@@ -87,6 +107,7 @@ bool mayHoldRules(xamlPath& path) {
 
 void xamlKeepTableRules(xamlElement& page) {
     Strips level(&cmnVec2::y), upright(&cmnVec2::x);
+    size_t count = 0;
     for (xamlIterator at(page); at.current(); at.next()) {
         cmnMeter::charge(cmnCost::visit);
         if (at.current()->kind() != xamlKindPath)
@@ -103,8 +124,9 @@ void xamlKeepTableRules(xamlElement& page) {
             const float width = cmnRectWidth(*rect), height = cmnRectHeight(*rect);
             if (!(std::min(width, height) > kSlack && std::min(width, height) < 1))
                 continue;
-            if (level.size() + upright.size() == kMost)
+            if (++count > kMost)
                 return;
+            cmnMeter::charge(cmnCost::element);
             const xamlSegment_t& line = shape.segments[figure.firstSegment];
             const std::span<cmnVec2> corners{&shape.points[line.firstPoint], line.pointCount};
             if (width > height)

@@ -45,6 +45,8 @@ TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
         // Borders of neighbouring cells lie on each other, or side by side.
         {black(level(4, 9.81)) + black(level(4, 9.81)), 100},
         {black("F1 M 4,9.80 h 32 v 0.05 h -32 z M 4,9.85 h 32 v 0.05 h -32 z"), 100},
+        // The border of one cell, and below it that of the whole row.
+        {black("M 4,9.68 h 9.6 v 0.18 h -9.6 z") + black(level(4, 9.85)), 130},
     };
     TestRender page(400, 400, TestRender::withThinStrokes());
     page.resolution(300);
@@ -56,12 +58,13 @@ TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
 }
 
 TEST_CASE("thin rectangles that are no rules print as all shapes do") {
-    std::string figures, runs, rows, colors;
+    std::string figures, runs, rows, hatch, colors;
     for (int i = 0; i < 41; ++i) {
         figures += level(4, 4 + i * 2.93);
         runs += black("M 4," + number(4 + i * 2.93) + " h 3 v 0.16 h -3 z");
         // An area, and a slope.
         rows += level(4 + i * 0.1, 4 + i * 0.16);
+        hatch += level(4, 4 + i * 0.226);
         colors += "<Path Fill='#" + std::to_string(100000 + i * 10101) + "' Data='" +
                   upright(4 + i * 0.16, 4) + "'/>";
     }
@@ -71,6 +74,7 @@ TEST_CASE("thin rectangles that are no rules print as all shapes do") {
         "<Path Fill='#80000000' Data='F1 " + figures + "'/>",
         runs,
         black("F1 " + rows),
+        black("F1 " + hatch),
         colors,
         black("F1 M 4,9 h 99 v 0 h -99 z M 4,20 h 99 v 9 h -99 z"),
     };
