@@ -7,11 +7,13 @@
 #include "foundation/rect.h"
 #include "tree/shape.h"
 
-// What an edge of a shape is there for.
+// What the edges of a figure are there for. The one that closes it is always there for filling; it
+// is stroked only when the figure is closed.
 enum xamlEdgeUse : uint8_t {
     xamlEdgeFilled = 0x1,
     xamlEdgeStroked = 0x2,
-    xamlEdgeDot = 0x4,  // with the one before: all points of the figure are the same
+    xamlEdgeDot = 0x4,   // with the one before: all points of the figure are the same
+    xamlEdgeOpen = 0x8,  // of an open figure
 };
 
 inline bool xamlHasLength(const xamlShape& shape, const xamlFigure_t& figure) {
@@ -21,44 +23,63 @@ inline bool xamlHasLength(const xamlShape& shape, const xamlFigure_t& figure) {
                        [&](cmnVec2 point) { return !cmnVec2Equal(point, *points); });
 }
 
-// Edges that follow each other in a figure and have the same uses.
+// Edges that follow each other in a figure and have the same uses; or those of whole figures that
+// follow each other and have as many edges each.
 struct xamlEdgeRun {
     static constexpr uint32_t longest = 64;
 
-    uint32_t first;  // of the points
-    uint32_t count;  // of edges
-    uint32_t end;    // the point where the last edge ends: the next one, or the figure's start
-    uint8_t uses;    // xamlEdgeUse
+    uint32_t first;       // of the points
+    uint32_t end;         // the point where the last edge ends: the next one, or the figure's start
+    uint8_t count;        // of edges
+    uint8_t figures = 1;  // with so many edges each
+    uint8_t uses = 0;     // xamlEdgeUse
 
+    uint32_t edges() const { return uint32_t{count} * figures; }
+    bool closesFigure() const { return end != first + count; }
+
+    // Calls visit(p, q) for all edges.
     template <class Visit>
     void eachEdge(const xamlShape& shape, Visit&& visit) const {
-        const cmnVec2* const points = shape.points.data();
-        for (uint32_t i = first; i + 1 < first + count; ++i)
-            visit(points[i], points[i + 1]);
-        visit(points[first + count - 1], points[end]);
+        each(shape, true, visit);
     }
-    // The lines that a pen draws. Of those without length it draws only dots.
+    // For the lines that a pen draws. Of those without length it draws only dots, and open ones
+    // only when it has caps.
     template <class Visit>
-    void eachLine(const xamlShape& shape, Visit&& visit) const {
-        eachEdge(shape, [&](cmnVec2 p, cmnVec2 q) {
-            if ((uses & xamlEdgeDot) || !cmnVec2Equal(p, q))
+    void eachLine(const xamlShape& shape, bool hasCaps, Visit&& visit) const {
+        const bool isDot = (uses & xamlEdgeDot) != 0, isOpen = (uses & xamlEdgeOpen) != 0;
+        if (isDot && isOpen && !hasCaps)
+            return;
+        each(shape, !isOpen, [&](cmnVec2 p, cmnVec2 q) {
+            if (isDot || !cmnVec2Equal(p, q))
                 visit(p, q);
         });
     }
-    // Of a dot.
-    bool isClosed() const { return end == first; }
+
+  private:
+    template <class Visit>
+    void each(const xamlShape& shape, bool closing, Visit&& visit) const {
+        for (uint32_t figure = 0; figure < edges(); figure += count) {
+            const cmnVec2* const points = &shape.points[first + figure];
+            for (uint32_t i = 0; i + 1 < count; ++i)
+                visit(points[i], points[i + 1]);
+            if (closing || !closesFigure())
+                visit(points[count - 1], shape.points[end + figure]);
+        }
+    }
 };
 
-// Calls visit(run) for all edges of a shape, those included that close its figures. Such an edge is
-// there for filling also when the figure is open; it is stroked only when the figure is closed.
+// Calls visit(run) for all edges of a shape.
 template <class Visit>
 void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
     for (const xamlFigure_t& figure : shape.figures) {
         if (figure.segmentCount == 0)
             continue;
-        const uint32_t start = shape.segments[figure.firstSegment].firstPoint;
+        const bool isClosed = (figure.flags & xamlFigureClosed) != 0;
+        const int fill =
+            (figure.flags & xamlFigureFilled ? xamlEdgeFilled : 0) | (isClosed ? 0 : xamlEdgeOpen);
         const int stroke = xamlEdgeStroked | (xamlHasLength(shape, figure) ? 0 : xamlEdgeDot);
-        xamlEdgeRun run{start, 0, 0, 0};
+        const uint32_t start = shape.segments[figure.firstSegment].firstPoint;
+        xamlEdgeRun run{start, 0, 0};
         const auto flush = [&](uint32_t end) {
             if (run.count > 0) {
                 run.end = end;
@@ -68,8 +89,7 @@ void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
             run.count = 0;
         };
         const auto add = [&](uint32_t edges, bool stroked) {
-            const uint8_t uses = static_cast<uint8_t>(
-                (figure.flags & xamlFigureFilled ? xamlEdgeFilled : 0) | (stroked ? stroke : 0));
+            const auto uses = static_cast<uint8_t>(fill | (stroked ? stroke : 0));
             if (uses != run.uses)
                 flush(run.first + run.count);
             run.uses = uses;
@@ -77,7 +97,7 @@ void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
                 if (run.count == xamlEdgeRun::longest)
                     flush(run.first + run.count);
                 const uint32_t more = std::min(edges, xamlEdgeRun::longest - run.count);
-                run.count += more;
+                run.count = static_cast<uint8_t>(run.count + more);
                 edges -= more;
             }
         };
@@ -85,7 +105,8 @@ void xamlEachEdgeRun(const xamlShape& shape, Visit&& visit) {
             const xamlSegment_t& segment = shape.segments[figure.firstSegment + i];
             add(segment.pointCount - 1, (segment.flags & xamlSegmentStroked) != 0);
         }
-        add(1, (figure.flags & xamlFigureClosed) != 0);
+        // Of an open figure it goes along with the others.
+        add(1, isClosed || (run.uses & xamlEdgeStroked));
         flush(start);
     }
 }
@@ -130,7 +151,7 @@ class xamlEdgeIndex {
             for (; run != next; ++run) {
                 if (run->bottom < top || run->top > bottom || !(run->edges.uses & use))
                     continue;
-                points += run->edges.count;
+                points += run->edges.edges();
                 visit(run->edges);
             }
             cmnMeter::charge(cmnCost::point, points);
@@ -148,6 +169,9 @@ class xamlEdgeIndex {
         float bottom;
         uint32_t size;
     };
+
+    template <class Visit>
+    static void eachPlaced(const xamlShape& shape, Visit&& visit);
 
     xamlVector<Placed> runs_;  // by their top
     xamlVector<Group> groups_;

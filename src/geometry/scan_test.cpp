@@ -145,15 +145,18 @@ TEST_CASE("edges that all cross are sorted in reasonable time") {
 TEST_CASE("a band costs what is near it, and shows what the whole shape does") {
     constexpr int height = 6000;
     const auto point = [](int x, int y) { return std::to_string(x) + "," + std::to_string(y); };
-    std::string curve = "M 0,0 L ", scattered;
+    std::string curve = "M 0,0 L ", scattered, inRow;
     for (int i = 0; i < height; ++i) {
         curve += point(i * 37 % 190, i) + " ";
         scattered += "M " + point(i * 37 % 190, i * 1117 % height) + " l 9,4 -3,3 Z ";
+        // Lines, open and closed dots.
+        constexpr const char* small[] = {" l 9,4 -3,3 ", " l 2,2 ", " l 0,0 ", " l 0,0 Z "};
+        inRow += "M " + point(i * 37 % 190, i) + small[i / 4 % 4];
     }
     xamlPen_t hairline, thin;
     hairline.deviceThickness = 1;
     thin.deviceThickness = 5;
-    for (const std::string& data : {curve, scattered, "M -9,-9 V 9999 H 999 " + curve})
+    for (const std::string& data : {curve, scattered, inRow, "M -9,-9 V 9999 H 999 " + curve})
         for (const xamlPen_t* pen :
              std::initializer_list<const xamlPen_t*>{nullptr, &hairline, &thin})
             for (const float top : {0.0f, 64.0f, 1000.0f, height - 10.0f}) {
@@ -179,4 +182,15 @@ TEST_CASE("a band costs what is near it, and shows what the whole shape does") {
                 CHECK(near == all);
                 CHECK(near.count() > 0);
             }
+}
+
+TEST_CASE("small figures take little memory beside their points") {
+    std::string data;
+    for (int i = 0; i < 20'000; ++i)
+        data += "M 9," + std::to_string(i * 1117 % 6000) + " l 9,4 ";
+    const auto shape = parseShape(std::u16string(data.begin(), data.end()));
+    cmnAllowance given = cmnAllowance::ofMadePage();
+    given.memory = static_cast<int64_t>(shape->shape.bytes() / 2);
+    const cmnMeter meter(given);
+    CHECK_NOTHROW(shape->localBounds({}, cmnRectUnbounded));
 }

@@ -210,10 +210,8 @@ cmnRectInt xamlGeometry::collectLines(const cmnRectInt& rect, uint32_t width, fl
         marked = cmnRectUnion(marked, own);
     };
     const bool hasCaps = xamlCapsMark(context.thinPen->startCap, context.thinPen->endCap);
-    edges_.eachNear(shape, rect, reach, xamlEdgeStroked, [&](const xamlEdgeRun& run) {
-        if (!(run.uses & xamlEdgeDot) || run.isClosed() || hasCaps)
-            run.eachLine(shape, add);
-    });
+    edges_.eachNear(shape, rect, reach, xamlEdgeStroked,
+                    [&](const xamlEdgeRun& run) { run.eachLine(shape, hasCaps, add); });
     return marked;
 }
 

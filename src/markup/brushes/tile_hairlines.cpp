@@ -77,7 +77,8 @@ void keepAlong(const EdgePair& edges, const EdgePair& ends, xamlShape& shape) {
     const auto eachLine = [&](const auto& visit) {
         xamlEachEdgeRun(shape, [&](const xamlEdgeRun& run) {
             if (run.uses & xamlEdgeStroked)
-                run.eachLine(shape, [&](cmnVec2 p, cmnVec2 q) { visit(p, q, edges.sideOf(p, q)); });
+                run.eachLine(shape, true,
+                             [&](cmnVec2 p, cmnVec2 q) { visit(p, q, edges.sideOf(p, q)); });
         });
     };
     bool atFrom = false, atTo = false;
