@@ -4,9 +4,10 @@
 #include "bitmap/kernels/pattern.h"
 
 // One colour through a row of mask bits, in planes of whole bytes: mask bit `first` lies over the
-// pixel at `dest`, and the mask ends with the row. What is full is filled at once; where bits are
-// mixed, mix(dest, bits) paints those of 64 pixels whose bits are set, the first one's the highest.
-// It may write all 64, but gets none beyond the row.
+// pixel at `dest`, and the mask ends with the row. What is full is filled at once, and so is the
+// only run among 64 pixels, as thin lines have it. Of several runs mix(dest, bits) paints the
+// pixels whose bits are set, the first one's the highest. It may write all 64, but gets none beyond
+// the row.
 template <int kBytes, class Mix>
 void fillMaskedRow(uint8_t* dest, int64_t width, const BitRow& mask, int64_t first,
                    const Pattern<kBytes>& colour, const Mix& mix) {
@@ -15,12 +16,15 @@ void fillMaskedRow(uint8_t* dest, int64_t width, const BitRow& mask, int64_t fir
         x = std::min(x, last);  // the last step ends with the row, and may repeat some pixels
         const uint64_t bits = mask.read64(first + x);
         uint8_t* at = dest + x * kBytes;
+        const int begin = std::countl_zero(bits), count = std::popcount(bits);
         if (!bits) {
             x += mask.equalBits(first + x + 64, false);
         } else if (!~bits) {
             const int64_t more = mask.equalBits(first + x + 64, true);
             colour.fill(at, 64 + more);
             x += more;
+        } else if (std::countl_one(bits << begin) == count) {
+            colour.fill(at + begin * kBytes, count);
         } else if (width >= 64) {
             mix(at, bits);
         } else {
