@@ -1,7 +1,5 @@
 // Page markup: reading a large page against its XML alone, and the grouping of transparent content.
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <string>
 
@@ -90,10 +88,7 @@ void benchGrouping() {
 }  // namespace
 
 int main() {
-    // The heap is set up as in the program that runs jobs.
-    mallopt(M_TOP_PAD, 64 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_MXFAST, 0);
+    useHeapOfJobs();
     cmnErrorLog log;
     log.activate();
     benchParse();

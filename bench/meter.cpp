@@ -1,9 +1,17 @@
-// What a step of the page's meter takes, for each kind of work: pages that do little else are
-// printed, and the time of an empty page is taken off. All should lie between 0.4 and 2.4
-// nanoseconds, so that the allowance of a page is 20 seconds at least and two minutes at most.
+// What a step of the page's meter takes, for each kind of work and on each kind of printer: pages
+// that do little else are printed, and the time of an empty page is taken off. All should lie
+// between 0.4 and 2.4 nanoseconds, so that the allowance of a page is 20 seconds at least and two
+// minutes at most; those that don't are marked.
+//
+// Words on the command line choose formats ("cmyk4") and kinds, by a part of the name ("images").
 
+#include <algorithm>
 #include <cstdio>
+#include <map>
+#include <set>
+#include <span>
 
+#include "measure.h"
 #include "opentype/test_fonts.h"
 #include "tests/heavy_pages.h"
 
@@ -51,7 +59,16 @@ std::string scattered(int count, const std::string& before = "") {
 struct Kind {
     const char* name;
     MeteredPage page;
+    int resolution = 300;
+    cfgSettings settings = {};
+    bool isPainted = true;  // else it is the same in all formats
 };
+
+cfgSettings bicubic() {
+    cfgSettings settings;
+    settings.imageTransformUpscale = settings.imageTransformDownscale = 2;
+    return settings;
+}
 
 std::vector<Kind> kinds() {
     const std::string square = "<Path Fill='#336699' Data='M 0,0 h 9 v 9 h -9 Z'/>";
@@ -85,7 +102,7 @@ std::vector<Kind> kinds() {
         {"hairlines",
          {"<Path Stroke='#000000' StrokeThickness='0.1' Data='M 0,0 L " + scattered(20'000) + "'/>",
           {}}},
-        {"solid pixels", {repeated("<Path Fill='#336699'" + kWhole + "/>", 800), {}}},
+        {"solid pixels", {solidPages(800), {}}},
         {"blended pixels", {repeated("<Path Fill='#80336699'" + kWhole + "/>", 60), {}}},
         {"groups",
          {repeated(
@@ -107,6 +124,16 @@ std::vector<Kind> kinds() {
                        "/></Canvas>",
                    300),
           {}}},
+        {"stripes of a pixel", {stripedPages(1, 1, 50), {}}},
+        {"stripes of 8 in 24", {stripedPages(8, 16, 50), {}}},
+        {"triangles",
+         {repeated("<Path Fill='#336699' Data='M 0,0 L 1123,800 L 0,1587 Z'/>", 200), {}}},
+        {"faint lines",
+         {repeated("<Canvas Opacity='0.2'><Path Stroke='#336699' Data='M 9,9 L 1100,1500'/>"
+                   "</Canvas>",
+                   20),
+          {}},
+         1200},
         {"linear gradients",
          {repeated(gradient("LinearGradientBrush", "StartPoint='0,0' EndPoint='900,900'"), 50),
           {}}},
@@ -144,31 +171,74 @@ std::vector<Kind> kinds() {
                        image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
                    10),
           picture}},
+        {"bicubic images",
+         {repeated(image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'"), 5), picture},
+         300,
+         bicubic()},
+        {"bicubic at a slant",
+         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
+                       image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
+                   3),
+          picture},
+         300,
+         bicubic()},
+        {"clear images",
+         {repeated(image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'"), 20),
+          {{"a.tif", spotTiff(1000)}}}},
+        {"clear at a slant",
+         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
+                       image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
+                   10),
+          {{"a.tif", spotTiff(1000)}}}},
         {"small images",
          {repeated(image("Viewbox='0,0,99,99' Viewport='0,0,5,5'"), 20'000), picture}},
-        {"wide JPEG XR", widePictures(4)},
-        {"wider than the budget", widePictures(6)},
+        {"wide JPEG XR", widePictures(4), 300, {}, false},
+        {"wider than the budget", widePictures(6), 300, {}, false},
         {"glyphs", {text, font}},
         {"inflating",
          {image("Viewbox='0,0,9,9' Viewport='0,0,9,9'"),
-          {{"a.tif", pictureTiff(9, 9) + pictureTiff(9000, 9000)}}}},
+          {{"a.tif", pictureTiff(9, 9) + pictureTiff(9000, 9000)}}},
+         300,
+         {},
+         false},
     };
 }
 
 }  // namespace
 
 int main(int count, char** words) {
-    for (const char* format : {"rgb24", "gray1"}) {
-        const std::string recorder = std::string("format=") + format;
-        const MeteredJob empty(documentOf({}), recorder);
-        for (const auto& [name, page] : kinds()) {
-            if (count > 1 && std::string(name).find(words[1]) == std::string::npos)
+    const std::vector<std::string> formats{"rgb24", "gray1", "cmyk32", "cmyk4", "cmyk12"};
+    std::set<std::string> chosenFormats, chosenKinds;
+    for (const std::string word : std::span(words + 1, static_cast<size_t>(count - 1)))
+        (std::ranges::count(formats, word) ? chosenFormats : chosenKinds).insert(word);
+    const std::vector<Kind> all = kinds();
+    useHeapOfJobs();
+    std::set<std::string> measured;
+    for (const std::string& format : formats) {
+        if (!chosenFormats.empty() && !chosenFormats.contains(format))
+            continue;
+        std::map<int, MeteredJob> emptyPages;  // by resolution
+        for (const auto& [name, page, resolution, settings, isPainted] : all) {
+            const std::string kind = name;
+            if ((!isPainted && !measured.insert(kind).second) ||
+                (!chosenKinds.empty() &&
+                 std::ranges::none_of(chosenKinds, [&](const std::string& word) {
+                     return kind.find(word) != std::string::npos;
+                 })))
                 continue;
-            const MeteredJob job(documentOf(page), recorder);
+            const std::string recorder =
+                "format=" + format + ";resolution=" + std::to_string(resolution);
+            const MeteredJob& empty =
+                emptyPages.try_emplace(resolution, documentOf({}), recorder).first->second;
+            const MeteredJob job(documentOf(page), recorder, cmnAllowance::ofPage(0), settings);
             const double seconds = job.seconds - empty.seconds;
             const double steps = static_cast<double>(job.steps - std::min(job.steps, empty.steps));
-            std::printf("%-22s %-6s %8.2f s %8.3f G steps %6.2f ns a step%s\n", name, format,
-                        seconds, steps / 1e9, seconds / steps * 1e9,
+            const double step = seconds / steps * 1e9;
+            std::printf("%-22s %-6s %8.2f s %8.3f G steps %6.2f ns a step%s%s\n", name,
+                        format.c_str(), seconds, steps / 1e9, step,
+                        step < 0.4   ? "  SHORT"
+                        : step > 2.4 ? "  LONG"
+                                     : "",
                         job.printed ? "" : "  NOT PRINTED");
             std::fflush(stdout);
         }

@@ -9,7 +9,6 @@
 //
 // With a word, only the pages whose names hold it; with an XPS file, what that takes.
 
-#include <malloc.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -94,10 +93,7 @@ Contents photographs(int count) {
 }  // namespace
 
 int main(int count, char** words) {
-    // The heap is set up as in the program that runs jobs.
-    mallopt(M_TOP_PAD, 64 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_MXFAST, 0);
+    useHeapOfJobs();
     const Contents photograph{{"a.tif", pictureTiff(1600, 1200)}};
     const Contents hatch{{"a.tif", pictureTiff(16, 16)}};
     const struct {

@@ -68,6 +68,18 @@ inline std::string glows(int count, int radius) {
     return all;
 }
 
+inline std::string solidPages(int count) {
+    return repeated("<Path Fill='#336699' Data='M 0,0 H 1123 V 1587 H 0 Z'/>", count);
+}
+
+// The same through stripes and gaps of so many pixels at 300 dpi.
+inline std::string stripedPages(int stripe, int gap, int count) {
+    std::string clip = "M 0,0";
+    for (double x = 0; x < 1123; x += (stripe + gap) * 0.32)
+        clip += " v 1587 h " + number(stripe * 0.32) + " v -1587 h " + number(gap * 0.32);
+    return "<Canvas Clip='" + clip + "'>" + solidPages(count) + "</Canvas>";
+}
+
 inline std::string nestedGroups() {
     const int depth = 38;
     return repeated("<Canvas Opacity='0.9'><Path Fill='#1F77B4' Data='M 0,0 H 1123 V 1587 H 0 Z'/>",

@@ -3,6 +3,7 @@
 
 #include <sys/resource.h>
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -27,8 +28,10 @@ inline std::string repeated(const std::string& text, int count) {
     return all;
 }
 
-// A TIFF file of soft shapes with some noise, 24 bits a pixel.
-inline std::string pictureTiff(uint32_t width, uint32_t height) {
+// A TIFF file of so many 8-bit samples a pixel, `sampleAt(x, y, channel)`: colour, and opacity as a
+// fourth.
+template <class SampleAt>
+std::string tiffOf(uint32_t width, uint32_t height, uint32_t samples, const SampleAt& sampleAt) {
     std::string file = "II*";
     const auto put = [&](uint32_t value, int bytes) {
         for (int i = 0; i < bytes; ++i)
@@ -37,28 +40,44 @@ inline std::string pictureTiff(uint32_t width, uint32_t height) {
     file += '\0';
     put(8, 4);
     // Tag, type (3: 16 bits, 4: 32 bits), value.
-    const uint32_t size = width * height * 3,
-                   entries[][3] = {{256, 4, width}, {257, 4, height}, {258, 3, 8},
-                                   {259, 3, 1},     {262, 3, 2},      {273, 4, 8 + 2 + 10 * 12 + 4},
-                                   {277, 3, 3},     {278, 4, height}, {279, 4, size},
-                                   {284, 3, 1}};
-    put(std::size(entries), 2);
-    for (const auto& [tag, type, value] : entries) {
+    const uint32_t size = width * height * samples,
+                   entries[][3] = {
+                       {256, 4, width},   {257, 4, height}, {258, 3, 8},
+                       {259, 3, 1},       {262, 3, 2},      {273, 4, 8 + 2 + 11 * 12 + 4},
+                       {277, 3, samples}, {278, 4, height}, {279, 4, size},
+                       {284, 3, 1},       {338, 3, 2}};
+    const uint32_t count = samples == 4 ? std::size(entries) : std::size(entries) - 1;
+    put(count, 2);
+    for (const auto& [tag, type, value] : std::span(entries, count)) {
         put(tag, 2);
         put(type, 2);
         put(1, 4);
         put(value, 4);
     }
-    put(0, 4);
-    uint32_t random = 1;
+    file.resize(8 + 2 + 11 * 12 + 4);
     for (uint32_t y = 0; y < height; ++y)
         for (uint32_t x = 0; x < width; ++x)
-            for (uint32_t c = 0; c < 3; ++c) {
-                random = random * 1664525 + 1013904223;
-                const uint32_t shape = (x * x + y * y * (c + 1)) >> 12 & 255;
-                put((shape < 128 ? shape : 255 - shape) + 60 + (random >> 29), 1);
-            }
+            for (uint32_t c = 0; c < samples; ++c)
+                put(sampleAt(x, y, c), 1);
     return file;
+}
+
+// Soft shapes with some noise.
+inline std::string pictureTiff(uint32_t width, uint32_t height) {
+    uint32_t random = 1;
+    return tiffOf(width, height, 3, [&](uint32_t x, uint32_t y, uint32_t c) {
+        random = random * 1664525 + 1013904223;
+        const uint32_t shape = (x * x + y * y * (c + 1)) >> 12 & 255;
+        return (shape < 128 ? shape : 255 - shape) + 60 + (random >> 29);
+    });
+}
+
+// A spot in the middle; the rest is clear.
+inline std::string spotTiff(uint32_t size) {
+    return tiffOf(size, size, 4, [&](uint32_t x, uint32_t y, uint32_t c) {
+        const uint32_t dx = x - size / 2, dy = y - size / 2;
+        return dx * dx + dy * dy < size * size / 400 ? 200 - 20 * c : 0;
+    });
 }
 
 inline std::string documentOf(const MeteredPage& page) {
@@ -98,7 +117,7 @@ struct MeteredJob {
 
     // With the recorder's settings, at 300 dpi.
     MeteredJob(const std::string& document, const std::string& recorder,
-               cmnAllowance allowance = cmnAllowance::ofPage(0)) {
+               cmnAllowance allowance = cmnAllowance::ofPage(0), cfgSettings settings = {}) {
         struct Printer : TestPrinter {
             std::string& events;
             explicit Printer(std::string& events) : events(events) {}
@@ -110,7 +129,6 @@ struct MeteredJob {
         cfgCreationBlock_t block = printer.creation();
         block.printerName = text.c_str();
         block.deviceModule = u"" RECORDER;
-        cfgSettings settings;
         settings.flattenThinStrokesEnabled = true;
         TestConfiguration configuration(settings, block);
         const auto input = cmnMake<cmnStreamMem>(std::string_view(document));

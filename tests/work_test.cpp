@@ -84,6 +84,17 @@ TEST_CASE("heavy honest pages leave most of the allowance") {
         }
 }
 
+TEST_CASE("painting is charged by the planes of the device, and by the runs of what is covered") {
+    const auto steps = [](const std::string& content, const std::string& format) {
+        const std::string recorder = resolution() + ";format=" + format;
+        const MeteredJob job(documentOf({content, {}}), recorder), empty(documentOf({}), recorder);
+        CHECK(job.printed);
+        return job.steps - empty.steps;
+    };
+    CHECK(steps(solidPages(300), "cmyk12") > 3 * steps(solidPages(300), "gray1"));
+    CHECK(steps(stripedPages(1, 1, 300), "cmyk32") > 2 * steps(solidPages(300), "cmyk32"));
+}
+
 TEST_CASE("shapes at four times the resolution need less than ten times the work") {
     // They have 16 times as many bands there.
     for (const std::string& shapes :

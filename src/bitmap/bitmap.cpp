@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
+#include "bitmap/kernels/packed_bits.h"
 #include "foundation/numbers.h"
 
 namespace {
@@ -182,31 +182,40 @@ static cmnRectInt runBounds(const pntPlane_t& plane) {
     return bounds;
 }
 
-cmnRectInt pntBitmap::contentBounds(const cmnRectInt& wanted) const {
-    cmnRectInt bounds = cmnRectIntersectTo(wanted, rect());
-    const pntPlane_t& plane = planes[0];
-    if (plane.flags & pntPlaneRuns && !plane.isUniform() && plane.data) {
-        const cmnRectInt covered = runBounds(plane);
-        if (cmnRectIsEmpty(covered))
-            return cmnRectIntEmpty;
-        cmnRectIntersect(&bounds, {x + covered.x0, y + covered.y0, x + covered.x1, y + covered.y1});
+// The same of a mask of bits, within a rectangle.
+static cmnRectInt bitBounds(const pntPlane_t& plane, const cmnRectInt& rect) {
+    cmnRectInt bounds = cmnRectIntEmpty;
+    for (int32_t y = rect.y0; y < rect.y1; ++y) {
+        const BitRow row(plane.data + y * static_cast<int64_t>(plane.stride), rect.x1);
+        int64_t first = rect.x0, end = rect.x1;
+        uint64_t bits = 0;
+        for (; first < end && !(bits = row.read64(first)); first += 64)
+            first += row.equalBits(first + 64, false);
+        if (first >= end)
+            continue;
+        first += std::countl_zero(bits);
+        while (!(bits = row.read64(end - 64)))
+            end -= 64;
+        end -= std::countr_zero(bits);
+        bounds = cmnRectUnion(bounds,
+                              {static_cast<int32_t>(first), y, static_cast<int32_t>(end), y + 1});
     }
     return bounds;
 }
 
-uint64_t pntBitmap::coveredPixels() const {
+cmnRectInt pntBitmap::contentBounds(const cmnRectInt& wanted) const {
+    const cmnRectInt within = cmnRectIntersectTo(wanted, rect());
     const pntPlane_t& plane = planes[0];
-    if (plane.isUniform() || !plane.data)
-        return plane.isBlack() ? uint64_t{width} * height : 0;
-    uint64_t count = 0;
-    const uint64_t size = plane.memorySize();
-    for (uint64_t at = 0; at < size; at += sizeof(uint32_t)) {  // whole words a row
-        uint32_t word;
-        std::memcpy(&word, plane.data + at, sizeof word);
-        if (word != 0)  // seldom, and counting takes a call
-            count += static_cast<uint64_t>(std::popcount(word));
-    }
-    return count;
+    if (format->id != pntFormatMask || plane.isBlack() || !plane.data || cmnRectIsEmpty(within))
+        return within;
+    if (plane.isWhite())
+        return cmnRectIntEmpty;
+    const cmnRectInt covered =
+        plane.flags & pntPlaneRuns ? runBounds(plane) : bitBounds(plane, toPlane(0, within));
+    if (cmnRectIsEmpty(covered))
+        return cmnRectIntEmpty;
+    return cmnRectIntersectTo(within,
+                              {x + covered.x0, y + covered.y0, x + covered.x1, y + covered.y1});
 }
 
 // -------------------------------------------------------------------------- simple operations

@@ -64,10 +64,8 @@ class pntBitmap : public cmnHeapObject {
 
     // Some plane holds something else than white.
     bool isDirty() const;
-    // The part of a rectangle that the bitmap covers; of a mask of runs, that its runs cover.
+    // The part of a rectangle that the bitmap covers; of a mask, the box around its covered pixels.
     cmnRectInt contentBounds(const cmnRectInt& rect) const;
-    // Of a mask of bits.
-    uint64_t coveredPixels() const;
 
     // Give every plane its pixels (pntPlane_t::settle): before the memory is read by others, and,
     // counting a write, before pixels are written through `data`.

@@ -11,8 +11,10 @@
 #include "bitmap/kernels/arithmetic.h"
 #include "bitmap/kernels/composite_weights.h"
 #include "bitmap/matching_alpha.h"
+#include "bitmap/paint_cost.h"
 #include "device/imo.h"
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 
 // Drawing a texture through a coverage mask: replacing the covered pixels, or compositing over them
 // (source-over, premultiplied).
@@ -183,6 +185,7 @@ class MaskOfBits {
   public:
     explicit MaskOfBits(const pntBitmap& mask, bool keepRuns = false) : mask_(mask) {
         if (!keepRuns && mask.planes[0].flags & pntPlaneRuns) {
+            cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(mask.rect()));
             bits_ = std::make_unique<pntBitmapFeral>(*mask.format, mask.rect());
             bits_->alloc();
             bits_->copyRect(mask, mask.rect(), mask.rect(), pntRopCopy);
@@ -362,6 +365,7 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
     const MaskOfBits bits(givenMask, inRuns);
     const pntBitmap& mask = bits.get();
     const pntPoint_t at = offset(r, mask);
+    const pntPaintCost cost(mask, r);
 
     ScaledMask scaled(*this, mask, r);
     for (uint32_t i = 0; i < format->planeCount; ++i) {
@@ -378,10 +382,13 @@ void pntBitmap::stencilAny(const pntBitmap& givenMask, const pntBitmap& texture,
             const cmnRectInt pattern = toPlane(i, {r.x0 - texture.x, r.y0 - texture.y, r.x1, r.y1});
             phase = {area.x0 - pattern.x0, area.y0 - pattern.y0};
         }
-        if (source.isEndless())
+        if (source.isEndless()) {
+            cmnMeter::charge(cost.ofFilling(planeFormat));
             planes[i].fillSolid(planeFormat, source, area, phase, cover);
-        else
+        } else {
+            cmnMeter::charge(cost.ofCopying(planeFormat));
             planes[i].copy(planeFormat, source, area, cover);
+        }
         planes[i].flags |= source.flags & pntPlanePremultiplied;
     }
 }
@@ -406,8 +413,7 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
         return;
     }
 
-    const MaskOfBits bits(givenMask);
-    cmnRectInt area = cmnRectIntersectTo(cmnRectIntersectTo(r, rect()), bits.get().rect());
+    cmnRectInt area = cmnRectIntersectTo(cmnRectIntersectTo(r, rect()), givenMask.rect());
     if (opacityMask)
         cmnRectIntersect(&area, opacityMask->rect());
     const bool pixels = std::any_of(texture.planes, texture.planes + format->planeCount,
@@ -433,6 +439,10 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
             weights.reset();
         }
     }
+    const MaskOfBits bits(givenMask);
+    const pntPaintCost cost(bits.get(), area);
+    for (uint32_t i = 0; i < format->planeCount; ++i)
+        cmnMeter::charge(cost.ofMixing(format->planes[i], weights.has_value()));
     const Fill fill{*this,
                     bits.get(),
                     texture,

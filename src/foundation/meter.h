@@ -130,12 +130,12 @@ constexpr cmnWork glyph{200};         // drawn, or made an outline
 constexpr cmnWork fontBytes{1, 4};    // read from a part, or summed up for a face
 constexpr cmnWork charStringByte{2};  // followed to the top of a glyph
 constexpr cmnWork outlineByte{8};     // that the system's rasterizer reads for a glyph
-// Pixels.
-constexpr cmnWork solidPixels{1, 12};  // painted with one colour
-constexpr cmnWork stripPixels{2, 3};   // of a gradient
+// Pixels; bitmap/paint_cost.cpp has what painting takes.
+constexpr cmnWork filledBytes{1, 32};  // of a bitmap
 constexpr cmnWork maskPixels{1, 32};   // of a mask of bits
-constexpr cmnWork blendedPixel{1};     // painted with an opacity
-constexpr cmnWork mixedPixel{2};       // painted through a bitmap of opacities
+constexpr cmnWork glyphPixels{1, 12};  // of the box around a glyph
+constexpr cmnWork convertedPixel{4};   // into another colour space
+constexpr cmnWork copiedPixel{2};      // of a tile
 constexpr cmnWork tile{60};            // placed
 constexpr cmnWork image{5000};         // asked for, however small
 constexpr cmnWork imagePixel{4};       // resampled

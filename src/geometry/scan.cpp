@@ -133,13 +133,11 @@ class RunSink {
         context.rowEnds.clear();
         context.rowEnds.reserve(context.firstOfRow.size());
         runs_.clear();
-        context.covered = 0;
     }
     void span(float from, float to) {
         const uint16_t start = column(from), end = column(to);
         if (start >= end)
             return;
-        context_.covered += static_cast<uint32_t>(end - start);
         if (runs_.size() > rowStart_ && runs_.back() >= start) {
             runs_.back() = end;
         } else {

@@ -47,7 +47,6 @@ struct ScanContext {
     // The runs of the last scanConvert, as a run plane of a coverage mask holds them (pntPlane_t).
     Vector<uint32_t> rowEnds;
     Vector<uint16_t> runs;
-    uint64_t covered = 0;  // pixels in them
 
     Vector<ScanEdge> edges;
     Vector<uint32_t> firstOfRow;  // edges that begin in each row, see ScanEdge::next

@@ -59,7 +59,7 @@ TEST_CASE("a band costs nothing for what lies below it, and the order of drawing
         }
         page.root->setDeviceBounds({0, 0, 8, height});
         page.group();
-        page.root->allowance.work = count * 5 * cmnCost::element.steps / 2;
+        page.root->allowance.work = count * 5 * cmnCost::element.steps;
         page.draw();
         CHECK(isNear(page.output.at(3, height - 1), 0x0100FE));
         CHECK(isNear(page.output.at(3, height - 100), kRed));

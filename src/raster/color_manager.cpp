@@ -413,6 +413,7 @@ const pntFormat_t* pntColorMgr::conversionTarget(const pntFormat_t& image,
 // On success the scratch bitmap is locked.
 bool pntColorMgr::convertToScratch(const pntBitmap& image, const pntFormat_t& target,
                                    const cmnRect& bounds, uint32_t& hints) {
+    cmnMeter::charge(cmnCost::convertedPixel, cmnRectArea(image.rect()));
     for (pntPlane_t& plane : scratch_.planes) {
         plane.freeLocalStorage();
         plane = {};

@@ -4,8 +4,10 @@
 
 #include "bitmap/fill.h"
 #include "bitmap/output.h"
+#include "bitmap/paint_cost.h"
 #include "config/config.h"
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "raster/color_encode.h"
 #include "tree/color.h"
 
@@ -130,6 +132,7 @@ cmnRef<pntTexture> pntTextureCache::imageTexture(const pntBitmap& image, const p
                                                  const cmnRect& bounds, uint32_t& hints) {
     if (!isBandFormat(format))
         return cmnMake<pntTextureStaticImage>(format, image, hints);
+    cmnMeter::charge(pntPaintCost::ofTexture(format, cmnRectArea(image.rect())));
     std::unique_ptr<pntTexture> made;
     if (!output_.imageTexture(image, hints, format, bounds, made) || !made)
         return {};

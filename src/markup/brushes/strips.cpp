@@ -211,22 +211,18 @@ void StripPainter::paintPixels(const cmnRectInt& part) {
     for (int32_t y = part.y0; y < part.y1; ++y) {
         const std::span<const xamlStripRows::Run> runs = rows_.at(y);
         cmnMeter::charge(cmnCost::crossing, runs.size() + 4);
-        uint64_t pixels = static_cast<uint64_t>(part.x1 - part.x0);
         if (hasClear_) {
-            pixels = 0;
             eachPiece(part, y, runs, [&](uint32_t, const cmnRectInt& piece) {
-                pixels += cmnRectArea(piece);
                 if (!seen.empty() && seen.back().y0 == y && seen.back().x1 == piece.x0)
                     seen.back().x1 = piece.x1;
                 else
                     seen.push_back(piece);
             });
         }
-        cmnMeter::charge(cmnCost::stripPixels, pixels);
-        if (weighted_ || opacity_ < 1 || job_.opacityMask)
-            cmnMeter::charge(cmnCost::blendedPixel, pixels);
-        for (Layer& layer : layers_)
+        for (Layer& layer : layers_) {
+            cmnMeter::charge(cmnCost::filledBytes, layer.record().stride);
             layer.paint(y - part.y0, runs);
+        }
     }
     if (!hasClear_)
         return fill(part, job_.coverage);
@@ -262,7 +258,6 @@ void StripPainter::paintShapes(const cmnRectInt& part) {
         const std::span<const xamlStripRows::Run> runs = rows_.at(y);
         cmnMeter::charge(cmnCost::color, runs.size());
         eachPiece(part, y, runs, [&](uint32_t strip, const cmnRectInt& rect) {
-            cmnMeter::charge(cmnCost::stripPixels, cmnRectArea(rect));
             pieces.push_back({strip, rect});
         });
     }

@@ -30,15 +30,20 @@ bool pntFormatHasBytePlanes(const pntFormat_t& format) {
 
 void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted,
                          const xamlTextureFailure& failure) const {
-    const cmnRectInt area =
+    const cmnRectInt whole =
         cmnRectIntersectTo(rect, cmnRectIntersectTo(pixels.rect(), painted.rect()));
-    if (cmnRectIsEmpty(area) || !painted.isDirty())
+    if (cmnRectIsEmpty(whole) || !painted.isDirty())
         return paintNothing();
-    coverage.copyRect(painted, area, area, pntRopAnd);
-    coverage.clearOutside(area);
-    if (!coverage.isDirty())
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(whole));
+    coverage.copyRect(painted, whole, whole, pntRopAnd);
+    coverage.clearOutside(whole);
+    // Pictures may be clear in most places.
+    cmnRectInt area = coverage.contentBounds(whole);
+    if (cmnRectIsEmpty(area))
         return;
-    cmnMeter::charge(cmnCost::blendedPixel, cmnRectArea(area));
+    constexpr int32_t step = 24;  // whole pixels also of planes of lower resolution
+    area.x0 -= (area.x0 - whole.x0) % step;
+    area.y0 -= (area.y0 - whole.y0) % step;
     pntBitmapStatic view(pixels, area);
     // Patterns of the device keep their place on the side.
     view.x = area.x0 - target.x + walker.originX;
@@ -97,7 +102,7 @@ bool xamlTile::lock() {
     coverage_.lock();
     if (isRendered_)
         return false;
-    cmnMeter::charge(cmnCost::mixedPixel, cmnRectArea(part));
+    cmnMeter::charge(cmnCost::copiedPixel, cmnRectArea(part));
     pixels_.clear();
     coverage_.clear();
     isRendered_ = true;
@@ -197,7 +202,7 @@ const pntFormat_t& xamlTiledBrush::_renderFormat(const pntFormat_t& target,
 
 xamlTileSheet::xamlTileSheet(const xamlBrushJob& job, const pntFormat_t& format)
     : job_(job), pixels_(format, job.rect, job.walker), painted_(*job.walker.maskFormat, job.rect) {
-    cmnMeter::charge(cmnCost::mixedPixel, cmnRectArea(job.rect));
+    cmnMeter::charge(cmnCost::copiedPixel, cmnRectArea(job.rect));
     painted_.alloc();
     painted_.clear();
     rows_.emplace(pixels_, painted_);

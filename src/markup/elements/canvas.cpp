@@ -242,7 +242,7 @@ void xamlCanvas::drawGroup(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
         const AddingScope adding(walker, true);
         xamlDrawChildren(*this, rect, walker, &covered, content);
     }
-    xamlChargePaint(*this, covered.coveredPixels(), &rect);
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(rect));
     std::optional<xamlScratchBitmap> mask;
     if (opacityMask()) {
         mask.emplace(walker.colors.alphaFormat, covered.rect(), walker);

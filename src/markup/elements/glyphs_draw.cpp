@@ -170,7 +170,7 @@ void xamlGlyphs::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* cov
     const xamlClipScope clip(*this, walker, target, wanted);
     if (cmnRectIsEmpty(clip.rect()))
         return;
-    xamlChargePaint(*this, 0, &clip.rect());
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(clip.rect()));
     pntBitmapFeral mask(*walker.maskFormat, xamlAlignLeft(clip.rect(), target));
     mask.alloc();
     drawGlyphs(clip.rect(), walker, mask);
@@ -186,7 +186,7 @@ void xamlGlyphs::drawGlyphs(const cmnRectInt& rect, xamlStDraw& walker, pntBitma
         if (!cmnRectRoundOutOverlaps(placed.box, rect))
             continue;
         cmnMeter::charge(cmnCost::glyph);
-        cmnMeter::charge(cmnCost::solidPixels,
+        cmnMeter::charge(cmnCost::glyphPixels,
                          cmnRectArea(cmnRectIntersectTo(cmnRectRoundOut(placed.box), rect)));
         if (pntFontGlyph* glyph = strike.getGlyph(placed.glyph))
             glyph->render(mask, rect, walker, *toDevice_, placed.origin);

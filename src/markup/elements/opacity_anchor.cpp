@@ -188,7 +188,6 @@ void xamlAnchor::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* cov
         hints |= walker.groupHints;
     }
     if (covered.isDirty()) {
-        cmnMeter::charge(cmnCost::blendedPixel, cmnRectArea(group));
         const cmnRef<pntTexture> texture =
             walker.colors.textureImage(content, *target.format, bounds, hints);
         if (!texture)

@@ -70,16 +70,6 @@ xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,
     }
 }
 
-void xamlChargePaint(xamlElement& element, uint64_t pixels, const cmnRectInt* bits) {
-    const bool mixes = element.featureBits() & xamlFeatureTransparency;
-    cmnMeter::charge(!mixes                  ? cmnCost::solidPixels
-                     : element.opacityMask() ? cmnCost::mixedPixel
-                                             : cmnCost::blendedPixel,
-                     pixels);
-    if (bits)
-        cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(*bits));
-}
-
 void xamlPaint(const xamlElement& element, xamlBrush& brush, pntBitmap& mask,
                const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage, pntBitmap& target,
                uint32_t hints) {

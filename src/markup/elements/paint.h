@@ -20,7 +20,7 @@ class xamlScratchBitmap final : public pntBitmapManaged {
                       bool opaque = false)
         : pntBitmapManaged(format, rect, owner, 255) {
         cmnMeter::hold(size());
-        cmnMeter::charge(cmnCost::solidPixels, cmnRectArea(rect));
+        cmnMeter::charge(cmnCost::filledBytes, size());
         setPriority(512);
         if (width != 0 && height != 0)
             lock();
@@ -50,9 +50,6 @@ class xamlClipScope {
 uint32_t xamlTypeHints(uint32_t features);
 uint32_t xamlInfoHints(uint32_t features);
 uint32_t xamlInfoHints(xamlElement& element);
-
-// Charges the page for painting so many pixels, through a mask of bits over a rectangle or none.
-void xamlChargePaint(xamlElement& element, uint64_t pixels, const cmnRectInt* bits);
 
 // How an element paints a shape through a mask: narrows the mask to the clip in force, renders the
 // element's opacity mask, lets the brush paint through both, and adds the mask to the coverage

@@ -27,13 +27,10 @@ class ThinPenScope {
 std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDraw& walker,
                                                      const pntBitmap& target) {
     const pntFormat_t& format = *walker.maskFormat;
-    // Gradients charge what they paint: most of one may be clear.
-    const bool isGradient = fill() && xamlIsGradient(fill()->kind());
     if (!stroke() && data->classify() == xamlFillClass::Rect) {
         cmnRectIntersect(&rect, data->rectBounds());
         if (cmnRectIsEmpty(rect))
             return nullptr;
-        xamlChargePaint(*this, isGradient ? 0 : cmnRectArea(rect), nullptr);
         auto mask = std::make_unique<pntBitmapFeral>(format, rect);
         mask->planes[0].setBlack();
         return mask;
@@ -44,15 +41,12 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
     rect = covered ? covered->contentBounds(rect) : cmnRectIntEmpty;
     if (cmnRectIsEmpty(rect))
         return nullptr;
-    if (stroke()) {
-        xamlChargePaint(*this, 0, &rect);
-        return covered;
-    }
     // One colour is painted run by run. Everything else works on bits.
-    const bool byRuns =
-        fill()->kind() == xamlKindSolidColorBrush && !opacityMask() && !walker.clips.mask();
-    xamlChargePaint(*this, isGradient ? 0 : walker.covered, byRuns ? nullptr : &rect);
-    if (byRuns)
+    if (fill() && fill()->kind() == xamlKindSolidColorBrush && !opacityMask() &&
+        !walker.clips.mask())
+        return covered;
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(rect));
+    if (stroke())
         return covered;
     auto mask = std::make_unique<pntBitmapFeral>(format, xamlAlignLeft(rect, target));
     mask->alloc();

@@ -77,7 +77,7 @@ const pntFontRipGdi::Glyph& pntFontRipGdi::drawn(const pntFontStrike& strike, ui
     if (strike.face.otf.chargeOutline(glyph))
         made.error =
             checked(ExtTextOutW(*outlineGlyph_.font, glyph, outlineGlyph_.transform, made.bitmap));
-    cmnMeter::charge(cmnCost::solidPixels, made.bitmap.bits.size() * 8);
+    cmnMeter::charge(cmnCost::glyphPixels, made.bitmap.bits.size() * 8);
     // That of ordinary letters is in the price of their outlines.
     if (constexpr uint64_t ordinary = 100'000; made.bitmap.work > ordinary)
         cmnMeter::charge(made.bitmap.work);
