@@ -33,7 +33,7 @@ struct xamlPen_t {
     float miterLimit = 10;  // longest miter, from the vertex, in half thicknesses
     float thickness = 1;    // in the geometry's units
     cmnMatrix nib;          // makes the round pen an ellipse; dashes keep their lengths
-    cmnVec2 aside;          // from the line to where the nib follows it
+    cmnVec2 aside;          // from the line to where the nib follows it; diagonal lines need it
     // Leads from the square between (-1, -1) and (1, 1) to a pixel around its place, before the nib
     // is applied: dots, and lines shorter than that, cover it besides their outlines.
     std::optional<cmnMatrix> dotPixel;

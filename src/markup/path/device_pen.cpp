@@ -10,8 +10,9 @@
 
 namespace {
 
-// Widths that are as wide as pixels are a little wider, for rounding. With round numbers both of
-// their edges would lie on centres of pixels and take them, so they also stand a little aside.
+// Widths that are as wide as pixels are a little wider, for rounding. On round numbers both edges
+// of a diagonal line would then run through the centres of pixels and take them, so such lines also
+// stand a little aside.
 constexpr float kSpare = 1.0f / 256;
 constexpr cmnVec2 kAside{1.0f / 64, 1.0f / 64};
 
