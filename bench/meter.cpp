@@ -70,6 +70,28 @@ cfgSettings bicubic() {
     return settings;
 }
 
+cfgSettings systemFonts() {
+    cfgSettings settings;
+    settings.glyphRasterizer = 1;
+    return settings;
+}
+
+// Letters, all of them different ones, whose programs call others 12 levels deep to draw lines.
+MeteredPage nestedPrograms() {
+    std::vector<std::string> subroutines{repeated("\x8C\x8D\5", 200), repeated("\x20\x1D", 20)};
+    for (char call = 33; call < 43; ++call)
+        subroutines.push_back({call, '\x1D'});
+    const std::vector<std::string> glyphs(3'000, "\x8B\x16\x2B\x1D\x0E");
+    std::string indices = "0";
+    for (size_t glyph = 1; glyph < glyphs.size(); ++glyph)
+        indices += ",9;" + std::to_string(glyph);
+    return {
+        "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='5' Fill='#000000' OriginX='9' "
+        "OriginY='99' Indices='" +
+            indices + "'/>",
+        {{"f.ttf", testPrograms(glyphs, subroutines)}}};
+}
+
 std::vector<Kind> kinds() {
     const std::string square = "<Path Fill='#336699' Data='M 0,0 h 9 v 9 h -9 Z'/>";
     const Contents picture{{"a.tif", pictureTiff(1000, 1000)}};
@@ -195,6 +217,7 @@ std::vector<Kind> kinds() {
         {"wide JPEG XR", widePictures(4), 300, {}, false},
         {"wider than the budget", widePictures(6), 300, {}, false},
         {"glyphs", {text, font}},
+        {"nested programs", nestedPrograms(), 300, systemFonts(), false},
         {"inflating",
          {image("Viewbox='0,0,9,9' Viewport='0,0,9,9'"),
           {{"a.tif", pictureTiff(9, 9) + pictureTiff(9000, 9000)}}},
