@@ -64,9 +64,9 @@ struct Kind {
     bool isPainted = true;  // else it is the same in all formats
 };
 
-cfgSettings bicubic() {
+cfgSettings filter(uint32_t kind) {
     cfgSettings settings;
-    settings.imageTransformUpscale = settings.imageTransformDownscale = 2;
+    settings.imageTransformUpscale = settings.imageTransformDownscale = kind;
     return settings;
 }
 
@@ -196,14 +196,28 @@ std::vector<Kind> kinds() {
         {"bicubic images",
          {repeated(image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'"), 5), picture},
          300,
-         bicubic()},
+         filter(2)},
         {"bicubic at a slant",
          {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
                        image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
                    3),
           picture},
          300,
-         bicubic()},
+         filter(2)},
+        {"bilinear at a slant",
+         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
+                       image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
+                   3),
+          picture},
+         300,
+         filter(1)},
+        {"shrunk images",
+         {repeated(image("Viewbox='0,0,3999,3999' Viewport='0,0,300,300'"), 200),
+          {{"a.tif", pictureTiff(4000, 4000)}}}},
+        {"shrunk on their side",
+         {"<Canvas RenderTransform='0,1,-1,0,1123,0'>" +
+              repeated(image("Viewbox='0,0,3999,3999' Viewport='0,0,300,300'"), 100) + "</Canvas>",
+          {{"a.tif", pictureTiff(4000, 4000)}}}},
         {"clear images",
          {repeated(image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'"), 20),
           {{"a.tif", spotTiff(1000)}}}},

@@ -37,6 +37,13 @@ std::string manyGlyphs() {
     return text;
 }
 
+// A picture as large as the page.
+std::string imagePage() {
+    return "<Path Data='M 0,0 H 1123 V 1587 H 0 Z'><Path.Fill><ImageBrush ImageSource='/a.tif' "
+           "ViewboxUnits='Absolute' ViewportUnits='Absolute' Viewbox='0,0,100,100' "
+           "Viewport='0,0,1123,1587'/></Path.Fill></Path>";
+}
+
 // Of a press that is described by 1617 measured colours.
 std::string measuredPress() {
     const auto profile =
@@ -66,6 +73,9 @@ TEST_CASE("heavy honest pages leave most of the allowance") {
         {"glows", {glows(500, 100), {}}, 0.05},
         {"nested groups", {nestedGroups(), {}}, 0.1},
         {"masked photographs", {maskedPhotographs(), photograph}, 0.3},
+        {"layers with a spot on each",
+         {repeated(imagePage(), 100), {{"a.tif", spotTiff(100)}}},
+         0.07},
         {"different glyphs", {manyGlyphs(), {{"f.ttf", testFont(testDroid)}}}, 0.1},
         {"colours of a measured press",
          {"<Path Fill='ContextColor /p.icc 1,0.2,0.8,0.5,0' Data='M 9,9 H 99 V 99 Z'/>",
@@ -93,6 +103,23 @@ TEST_CASE("painting is charged by the planes of the device, and by the runs of w
     };
     CHECK(steps(solidPages(300), "cmyk12") > 3 * steps(solidPages(300), "gray1"));
     CHECK(steps(stripedPages(1, 1, 300), "cmyk32") > 2 * steps(solidPages(300), "cmyk32"));
+}
+
+TEST_CASE("images are charged by the way in which their pixels are made") {
+    const auto steps = [](const char* matrix, uint32_t filter) {
+        cfgSettings settings;
+        settings.imageTransformUpscale = settings.imageTransformDownscale = filter;
+        const std::string content = std::string("<Canvas RenderTransform='") + matrix + "'>" +
+                                    repeated(imagePage(), 10) + "</Canvas>";
+        const MeteredJob job(documentOf({content, {{"a.tif", pictureTiff(100, 100)}}}),
+                             resolution(), cmnAllowance::ofPage(0), settings);
+        CHECK(job.printed);
+        return job.steps;
+    };
+    const char *const straight = "1,0,0,1,0,0", *const slanted = "0.9,0.3,-0.3,0.9,200,-100";
+    CHECK(steps(slanted, 0) > steps(straight, 0));
+    CHECK(steps(slanted, 2) > 2 * steps(slanted, 0));
+    CHECK(steps(slanted, 2) > 2 * steps(straight, 2));
 }
 
 TEST_CASE("shapes at four times the resolution need less than ten times the work") {

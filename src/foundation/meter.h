@@ -135,10 +135,14 @@ constexpr cmnWork filledBytes{1, 32};  // of a bitmap
 constexpr cmnWork maskPixels{1, 32};   // of a mask of bits
 constexpr cmnWork glyphPixels{1, 12};  // of the box around a glyph
 constexpr cmnWork convertedPixel{4};   // into another colour space
+constexpr cmnWork encodedPixel{1};     // into other planes of the same one
 constexpr cmnWork copiedPixel{2};      // of a tile
 constexpr cmnWork tile{60};            // placed
-constexpr cmnWork image{5000};         // asked for, however small
-constexpr cmnWork imagePixel{4};       // resampled
+// Images drawn; raster/resample.cpp has what its filters take.
+constexpr cmnWork image{5000};            // asked for, however small
+constexpr cmnWork stretchedPixels{1, 2};  // of rows that lie straight
+constexpr cmnWork turnedBytes{1, 4};
+constexpr cmnWork devicePixel{4};  // drawn by the device module
 // Images decoded, by the bytes of their pixels.
 constexpr cmnWork jpegByte{1};
 constexpr cmnWork jpegBlock{30};  // of 64 coefficients, in each of several scans

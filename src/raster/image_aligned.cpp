@@ -5,6 +5,7 @@
 
 #include "bitmap/kernels/rotate.h"
 #include "bitmap/kernels/stretch_blit.h"
+#include "foundation/meter.h"
 
 namespace {
 
@@ -64,6 +65,20 @@ cmnRectInt pntAlignedTransfer::sourceOf(const cmnRectInt& part) const {
     return {columns.first, viewHeight_ - rows.end, columns.end, viewHeight_ - rows.first};
 }
 
+// Each row is stretched once, and copied to where the device shows it again.
+void pntAlignedTransfer::charge(const pntPlaneFormat_t& format, const cmnRectInt& part) const {
+    const cmnRectInt shown = sourceOf(part);
+    const int32_t rows = turned_ ? shown.x1 - shown.x0 : shown.y1 - shown.y0;
+    const uint64_t bits = format.storedBits();
+    if (turned_)
+        cmnMeter::charge(cmnCost::turnedBytes, cmnRectArea(shown) * bits / 8);
+    if (mirrored_ || width_ != (turned_ ? viewHeight_ : viewWidth_))
+        cmnMeter::charge(
+            cmnCost::stretchedPixels,
+            cmnRectArea({part.x0, part.y0, part.x1, std::min(part.y0 + rows, part.y1)}));
+    cmnMeter::charge(cmnCost::filledBytes, cmnRectArea(part) * bits / 8);
+}
+
 // Turns what a part shows of a plane, from a whole byte on, into `turned`, which gets memory of its
 // own. Answers where that lies in the turned view.
 pntPoint_t pntAlignedTransfer::turn(const pntPlaneFormat_t& format, const pntPlane_t& source,
@@ -86,6 +101,7 @@ pntPoint_t pntAlignedTransfer::turn(const pntPlaneFormat_t& format, const pntPla
 void pntAlignedTransfer::draw(const pntPlaneFormat_t& format, const pntPlane_t& source,
                               pntPoint_t at, const cmnRectInt& part, pntPlane_t& destination,
                               pntPoint_t to) const {
+    charge(format, part);
     destination.settle(format);
     ++destination.writes;
     pntPlane_t turned;

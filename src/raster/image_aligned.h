@@ -21,6 +21,7 @@ class pntAlignedTransfer {
               const cmnRectInt& part, pntPlane_t& destination, pntPoint_t to) const;
 
   private:
+    void charge(const pntPlaneFormat_t& format, const cmnRectInt& part) const;
     pntPoint_t turn(const pntPlaneFormat_t& format, const pntPlane_t& source, pntPoint_t at,
                     const cmnRectInt& part, pntPlane_t& turned) const;
 

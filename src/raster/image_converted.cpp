@@ -9,6 +9,7 @@
 #include "bitmap/encoding.h"
 #include "bitmap/palette.h"
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "raster/color_encode.h"
 #include "raster/color_manager.h"
 #include "raster/draw_context.h"
@@ -59,8 +60,10 @@ bool convertColours(const pntBitmap& source, uint32_t space, pntBitmap& destinat
     format.colorSpace = space;
     format.id = context.colors.newFormatId();
     const auto convert = [&](const pntBitmap& pixels) {
-        if (space != destination.format->colorSpace)
+        if (space != destination.format->colorSpace) {
+            cmnMeter::charge(cmnCost::convertedPixel, cmnRectArea(pixels.rect()));
             return context.colors.convertImage(pixels, destination, context.objectBounds, hints);
+        }
         pixels.convertInto(destination);
         return true;
     };
@@ -99,6 +102,7 @@ bool pntFormatNeedsConversion(pntImage& image, const pntFormat_t& format, xpsPro
 
 void pntImageConvert(pntImage& image, const pntBitmap& source, pntBitmap& destination,
                      xpsProfile* profile, pntDrawContext& context, uint32_t hints) {
+    cmnMeter::charge(cmnCost::encodedPixel, cmnRectArea(source.rect()));
     const uint32_t own = image.spaceFor(profile).id, plain = image.defaultSpace().id;
     if (convertFrom(own, source, destination, context, hints))
         return;

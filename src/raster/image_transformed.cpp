@@ -20,6 +20,7 @@
 #include "bitmap/encoding.h"
 #include "config/config.h"
 #include "foundation/failure.h"
+#include "foundation/meter.h"
 #include "geometry/geometry.h"
 #include "geometry/mask_rows.h"
 #include "raster/draw_context.h"
@@ -166,15 +167,22 @@ void coverByAlpha(pntBitmap& mask, const pntBitmap& pixels) {
     const int index = pixels.alphaPlaneIndex();
     if (index < 0)
         return;
-    const pntPlaneFormat_t& maskFormat = mask.format->planes[0];
+    const pntPlaneFormat_t &maskFormat = mask.format->planes[0],
+                           &alphaFormat = pixels.format->planes[index];
     const cmnRectInt whole = pntBitmap::planeRect(mask.planes[0]);
+    const auto coverBy = [&](const pntPlane_t& bits) {
+        mask.planes[0].ropPlane(maskFormat, bits, whole, whole, pntRopAnd);
+    };
+    if (alphaFormat.storedBits() == 1 && alphaFormat.flags & pntPlaneBlackOnes)
+        return coverBy(pixels.planes[index]);
     pntPlaneFormat_t format = maskFormat;
     format.flags = pntPlaneAlpha | pntPlaneBlackOnes;
     pntPlane_t bits;
     bits.width = whole.x1;
     bits.height = whole.y1;
-    pixels.planes[index].convert(pixels.format->planes[index], bits, format);
-    mask.planes[0].ropPlane(maskFormat, bits, whole, whole, pntRopAnd);
+    cmnMeter::charge(cmnCost::encodedPixel, cmnRectArea(whole));
+    pixels.planes[index].convert(alphaFormat, bits, format);
+    coverBy(bits);
     bits.freeLocalStorage();
 }
 
@@ -420,6 +428,7 @@ bool Drawing::drawOnDevice(const pntBitmap& source, uint32_t index, pntBitmap& d
     std::memcpy(coverage.data(), ends.data(), tableBytes);
     std::memcpy(coverage.data() + ends.size(), runs.data(), runs.size() * sizeof(uint16_t));
 
+    cmnMeter::charge(cmnCost::devicePixel, cmnRectArea(frame.bitmaps));
     to.settle(format);
     const cmnMatrix& m = layout.matrix;
     const IMO_DRAWMATRIX matrix =
@@ -488,6 +497,7 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
     targetFormat_.id = pntFormatNone;
     targetFormat_.flags &= ~pntFormatHasAlpha;  // all pixels are written, or cleared, below
     addPlane(targetFormat_, pntPlaneBlackOnes);
+    cmnMeter::charge(cmnCost::filledBytes, pntBytesOf(targetFormat_, frame.bitmaps));
     target_ = makeTarget(targetFormat_, width, height);
 
     pntBitmapStatic drawn(drawnFormat, width, height, target_->planes);

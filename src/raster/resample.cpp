@@ -12,6 +12,7 @@
 #include <cstring>
 
 #include "bitmap/encoding.h"
+#include "foundation/meter.h"
 #include "raster/resample_slanted.h"
 #include "raster/resample_wide.h"
 
@@ -95,6 +96,12 @@ struct Job {
     pntSpan_t span(int32_t row) const {
         const pntSpan_t& s = spans[static_cast<size_t>(row)];
         return {std::max(s.start, 0), std::min(s.end, destination.width)};
+    }
+    uint64_t pixels() const {
+        uint64_t sum = 0;
+        for (int32_t row = 0; row < height(); ++row)
+            sum += static_cast<uint32_t>(std::max(span(row).end - span(row).start, 0));
+        return sum;
     }
     // The columns that are covered in any row.
     pntSpan_t columnRange() const {
@@ -599,6 +606,19 @@ void bicubicRows(const Job& job, uint32_t channels) {
     }
 }
 
+// Steps of the page's meter for a pixel. At a slant each has to be found for itself, and fewer
+// kinds are drawn on vectors.
+uint64_t stepsOf(pntFilter filter, bool isParallel, pntEncoding encoding, uint32_t channels) {
+    const bool isColour = channels == 3 || channels == 4;
+    if (filter == pntFilter::Nearest)
+        return isParallel ? 1 : 2;
+    if (filter == pntFilter::Bilinear)
+        return (isColour && encoding == pntEncoding::U8 ? 3 : 3 * channels) + (isParallel ? 0 : 6);
+    if (isParallel && channels <= 4)
+        return 3;
+    return encoding != pntEncoding::Float && (isColour || channels == 1) ? 10 : 12 * channels;
+}
+
 template <class Kind>
 void interpolate(pntFilter filter, const Job& job, uint32_t channels) {
 #if defined(__x86_64__)
@@ -709,11 +729,13 @@ void pntResample(pntFilter filter, const pntImageMapping& mapping, const pntPlan
                   x,
                   y,
                   spans};
-    if (filter == pntFilter::Nearest || !pntCanInterpolate(format)) {
-        pntSampleNearest(job, bits);
-        return;
-    }
-    switch (pntEncodingOf(format)) {
+    if (!pntCanInterpolate(format))
+        filter = pntFilter::Nearest;
+    const pntEncoding encoding = pntEncodingOf(format);
+    cmnMeter::charge(job.pixels() * stepsOf(filter, job.isParallel(), encoding, format.channels));
+    if (filter == pntFilter::Nearest)
+        return pntSampleNearest(job, bits);
+    switch (encoding) {
         case pntEncoding::U8:
             return interpolate<Bytes>(filter, job, bits / 8);
         case pntEncoding::U16:

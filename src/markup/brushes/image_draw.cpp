@@ -72,7 +72,6 @@ void xamlImageBrush::drawOnce(const xamlBrushJob& job, const cmnRect& viewport,
     if (cmnRectIsEmpty(part))
         return job.paintNothing();
     cmnMeter::charge(cmnCost::image);
-    cmnMeter::charge(cmnCost::imagePixel, cmnRectArea(part));
     const cmnRef<pntImageTransformed> image = drawable().getTransformed(
         {viewbox_, viewport, transform, profile_},
         _renderFormat(*job.target.format, job.walker.colors, false), part, job.hints, job.walker);
@@ -82,7 +81,6 @@ void xamlImageBrush::drawOnce(const xamlBrushJob& job, const cmnRect& viewport,
 void xamlImageBrush::renderTile(const xamlBrushJob& job, uint32_t flips, const cmnRectInt* block,
                                 const cmnRectInt& part, pntBitmap& pixels, pntBitmap& coverage) {
     cmnMeter::charge(cmnCost::image);
-    cmnMeter::charge(cmnCost::imagePixel, cmnRectArea(part));
     // A tile's place doesn't matter, and far away numbers are rough.
     const cmnRect viewport{0, 0, cmnRectWidth(viewport_), cmnRectHeight(viewport_)};
     cmnMatrix transform;
