@@ -139,7 +139,7 @@ constexpr cmnWork encodedPixel{1};     // into other planes of the same one
 constexpr cmnWork copiedPixel{2};      // of a tile
 constexpr cmnWork tile{60};            // placed
 // Images drawn; raster/resample.cpp has what its filters take.
-constexpr cmnWork image{5000};            // asked for, however small
+constexpr cmnWork image{2500};            // asked for, however small
 constexpr cmnWork stretchedPixels{1, 2};  // of rows that lie straight
 constexpr cmnWork turnedBytes{1, 4};
 constexpr cmnWork devicePixel{4};  // drawn by the device module
