@@ -7,8 +7,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <map>
-#include <set>
 #include <span>
 
 #include "measure.h"
@@ -18,28 +18,39 @@
 namespace {
 
 const std::string kWhole = " Data='M 0,0 H 1123 V 1587 H 0 Z'";
+const std::string kAbsolute = "ViewboxUnits='Absolute' ViewportUnits='Absolute' ";
+const std::string kSquare = "<Path Fill='#336699' Data='M 0,0 h 9 v 9 h -9 Z'/>";
+const std::string kGlass = "<Path Fill='#80336699'" + kWhole + "/>";
 
-std::string brush(const std::string& kind, const std::string& attributes,
-                  const std::string& content) {
-    return "<Path" + kWhole + "><Path.Fill><" + kind + " " + attributes + ">" + content + "</" +
-           kind + "></Path.Fill></Path>";
+std::string filled(const std::string& brush) {
+    return "<Path" + kWhole + "><Path.Fill>" + brush + "</Path.Fill></Path>";
 }
 
-std::string gradient(const std::string& kind, const std::string& attributes) {
-    return brush(kind, "MappingMode='Absolute' " + attributes,
-                 "<" + kind + ".GradientStops><GradientStop Offset='0' Color='#FF0000'/>" +
-                     "<GradientStop Offset='1' Color='#0000FF'/></" + kind + ".GradientStops>");
+std::string masked(const std::string& brush) {
+    return "<Path Fill='#336699'" + kWhole + "><Path.OpacityMask>" + brush +
+           "</Path.OpacityMask></Path>";
 }
 
-std::string tiles(const std::string& attributes, const std::string& visual) {
-    return brush("VisualBrush", "ViewboxUnits='Absolute' ViewportUnits='Absolute' " + attributes,
-                 "<VisualBrush.Visual>" + visual + "</VisualBrush.Visual>");
+std::string slanted(const std::string& content) {
+    return "<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" + content + "</Canvas>";
 }
 
-std::string image(const std::string& attributes) {
-    return brush(
-        "ImageBrush",
-        "ImageSource='/a.tif' ViewboxUnits='Absolute' ViewportUnits='Absolute' " + attributes, "");
+std::string gradient(const std::string& kind, const std::string& place,
+                     const std::string& end = "#0000FF") {
+    return "<" + kind + "GradientBrush MappingMode='Absolute' " + place + "><" + kind +
+           "GradientBrush.GradientStops><GradientStop Offset='0' Color='#FF0000'/>"
+           "<GradientStop Offset='1' Color='" +
+           end + "'/></" + kind + "GradientBrush.GradientStops></" + kind + "GradientBrush>";
+}
+
+std::string visual(const std::string& boxes, const std::string& content) {
+    return filled("<VisualBrush " + kAbsolute + boxes + "><VisualBrush.Visual>" + content +
+                  "</VisualBrush.Visual></VisualBrush>");
+}
+
+// By default as large as the page.
+std::string picture(const std::string& boxes = "Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") {
+    return "<ImageBrush ImageSource='/a.tif' " + kAbsolute + boxes + "/>";
 }
 
 // `count` points all over the page.
@@ -56,24 +67,16 @@ std::string scattered(int count, const std::string& before = "") {
     return text;
 }
 
-struct Kind {
-    const char* name;
-    MeteredPage page;
-    int resolution = 300;
-    cfgSettings settings = {};
-    bool isPainted = true;  // else it is the same in all formats
-};
-
-cfgSettings filter(uint32_t kind) {
-    cfgSettings settings;
-    settings.imageTransformUpscale = settings.imageTransformDownscale = kind;
-    return settings;
-}
-
-cfgSettings systemFonts() {
-    cfgSettings settings;
-    settings.glyphRasterizer = 1;
-    return settings;
+// Lines of small letters, each line a little larger than the one before.
+std::string text(int lines, int letters, double growth = 0) {
+    std::string all, line;
+    while (letters-- > 0)
+        line += static_cast<char>('a' + letters % 26);
+    for (int i = 0; i < lines; ++i)
+        all += "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='" + number(5 + i * growth) +
+               "' Fill='#000000' OriginX='20' OriginY='" + std::to_string(i * 1500 / lines + 20) +
+               "' UnicodeString='" + line + "'/>";
+    return all;
 }
 
 // Letters, all of them different ones, whose programs call others 12 levels deep to draw lines.
@@ -92,192 +95,200 @@ MeteredPage nestedPrograms() {
         {{"f.ttf", testPrograms(glyphs, subroutines)}}};
 }
 
+struct Kind {
+    const char* name;
+    std::function<MeteredPage()> page;
+    int resolution = 300;
+    cfgSettings settings = {};
+    bool isPainted = true;  // else it is the same in all formats
+};
+
+std::function<MeteredPage()> page(const std::string& content, const Contents& files = {}) {
+    return [=] { return MeteredPage{content, files}; };
+}
+
+cfgSettings filter(uint32_t kind) {
+    cfgSettings settings;
+    settings.imageTransformUpscale = settings.imageTransformDownscale = kind;
+    return settings;
+}
+
+cfgSettings systemFonts() {
+    cfgSettings settings;
+    settings.glyphRasterizer = 1;
+    return settings;
+}
+
 std::vector<Kind> kinds() {
-    const std::string square = "<Path Fill='#336699' Data='M 0,0 h 9 v 9 h -9 Z'/>";
-    const Contents picture{{"a.tif", pictureTiff(1000, 1000)}};
-    const Contents font{{"f.ttf", testFont(testDejaVu)}};
-    std::string text;
-    for (int y = 0; y < 1580; y += 2)
-        text +=
-            "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='5' Fill='#000000' OriginX='20' "
-            "OriginY='" +
-            std::to_string(y) + "' UnicodeString='" + repeated("abcdefgh ", 40) + "'/>";
+    const Contents photograph{{"a.tif", pictureTiff(1000, 1000)}}, spot{{"a.tif", spotTiff(1000)}},
+        font{{"f.ttf", testFont(testDejaVu)}};
+    const std::string diagonal = "StartPoint='0,0' EndPoint='900,900'",
+                      linear = gradient("Linear", diagonal),
+                      fading = gradient("Linear", diagonal, "#100000FF"),
+                      radial = gradient("Radial",
+                                        "Center='500,700' GradientOrigin='400,700' RadiusX='500' "
+                                        "RadiusY='700'"),
+                      narrow = gradient("Linear",
+                                        "SpreadMethod='Repeat' StartPoint='0,0' EndPoint='3,2'"),
+                      rings = gradient("Radial",
+                                       "SpreadMethod='Repeat' Center='500,700' "
+                                       "GradientOrigin='500,700' RadiusX='5' RadiusY='4'");
     return {
-        {"elements", {repeated(square, 200'000), {}}},
+        {"elements", page(repeated(kSquare, 200'000))},
         {"users of a resource",
-         {tiles("Viewport='0,0,300,400' Viewbox='0,0,300,400' TileMode='Tile'",
-                "<Canvas>" + repeated(square, 5'000) + "</Canvas>"),
-          {}}},
+         page(visual("Viewport='0,0,300,400' Viewbox='0,0,300,400' TileMode='Tile'",
+                     "<Canvas>" + repeated(kSquare, 10'000) + "</Canvas>"))},
+
         {"dashes",
-         {repeated("<Path Stroke='#000000' StrokeThickness='2' StrokeDashArray='0.5 0.5' Data='M "
-                   "0,9 H 1123'/>",
-                   1500),
-          {}}},
-        {"curves", {"<Path Fill='#000000' Data='M 0,0 " + scattered(6'000, "Q 9,9 ") + "'/>", {}}},
+         page(repeated("<Path Stroke='#000000' StrokeThickness='2' StrokeDashArray='0.5 0.5' "
+                       "Data='M 0,9 H 1123'/>",
+                       1500))},
+        {"curves", page("<Path Fill='#000000' Data='M 0,0 " + scattered(6'000, "Q 9,9 ") + "'/>")},
         {"arcs",
-         {"<Path Fill='#000000' Data='M 0,0 " + scattered(3'000, "A 500,400 20 0 1 ") + "'/>", {}}},
+         page("<Path Fill='#000000' Data='M 0,0 " + scattered(6'000, "A 500,400 20 0 1 ") + "'/>")},
         {"joins",
-         {"<Path Stroke='#000000' StrokeThickness='3' StrokeLineJoin='Round' Data='M 0,0 L " +
-              scattered(6'000) + "'/>",
-          {}}},
-        {"edges", {"<Path Fill='#000000' Data='M 0,0 L " + scattered(10'000) + "'/>", {}}},
-        {"hairlines",
-         {"<Path Stroke='#000000' StrokeThickness='0.1' Data='M 0,0 L " + scattered(20'000) + "'/>",
-          {}}},
-        {"solid pixels", {solidPages(800), {}}},
-        {"blended pixels", {repeated("<Path Fill='#80336699'" + kWhole + "/>", 60), {}}},
-        {"groups",
-         {repeated(
-              "<Canvas Opacity='0.9'>" + square + "<Path Fill='#336699'" + kWhole + "/></Canvas>",
-              40),
-          {}}},
-        {"masked pixels",
-         {repeated("<Path Fill='#336699'" + kWhole +
-                       "><Path.OpacityMask><LinearGradientBrush MappingMode='Absolute' "
-                       "StartPoint='0,0' EndPoint='900,900'><LinearGradientBrush.GradientStops>"
-                       "<GradientStop Offset='0' Color='#FF000000'/><GradientStop Offset='1' "
-                       "Color='#10000000'/>"
-                       "</LinearGradientBrush.GradientStops></LinearGradientBrush></"
-                       "Path.OpacityMask></Path>",
-                   20),
-          {}}},
-        {"clips",
-         {repeated("<Canvas Clip='M 0,0 L 1123,800 L 0,1587 Z'><Path Fill='#336699'" + kWhole +
-                       "/></Canvas>",
-                   300),
-          {}}},
-        {"stripes of a pixel", {stripedPages(1, 1, 50), {}}},
-        {"stripes of 8 in 24", {stripedPages(8, 16, 50), {}}},
+         page("<Path Stroke='#000000' StrokeThickness='3' StrokeLineJoin='Round' Data='M 0,0 L " +
+              scattered(6'000) + "'/>")},
+        {"edges", page("<Path Fill='#000000' Data='M 0,0 L " + scattered(10'000) + "'/>")},
+        {"hairlines", page("<Path Stroke='#000000' StrokeThickness='0.1' Data='M 0,0 L " +
+                           scattered(40'000) + "'/>")},
         {"triangles",
-         {repeated("<Path Fill='#336699' Data='M 0,0 L 1123,800 L 0,1587 Z'/>", 200), {}}},
+         page(repeated("<Path Fill='#336699' Data='M 0,0 L 1123,800 0,1587 Z'/>", 800))},
+
+        {"solid pages", page(solidPages(800))},
+        {"clips",
+         page(repeated("<Canvas Clip='M 0,0 L 1123,800 L 0,1587 Z'>" + solidPages(1) + "</Canvas>",
+                       300))},
+        {"stripes of a pixel", page(striped(1, 1, solidPages(100)))},
+        {"stripes of 8 in 24", page(striped(8, 16, solidPages(200)))},
+        {"transparent pages", page(repeated(kGlass, 60))},
+        {"striped, transparent", page(striped(1, 1, repeated(kGlass, 30)))},
+        {"groups",
+         page(repeated("<Canvas Opacity='0.9'>" + kSquare + solidPages(1) + "</Canvas>", 20))},
         {"faint lines",
-         {repeated("<Canvas Opacity='0.2'><Path Stroke='#336699' Data='M 9,9 L 1100,1500'/>"
-                   "</Canvas>",
-                   20),
-          {}},
-         1200},
-        {"linear gradients",
-         {repeated(gradient("LinearGradientBrush", "StartPoint='0,0' EndPoint='900,900'"), 50),
-          {}}},
-        {"narrow gradients",
-         {repeated(gradient("LinearGradientBrush",
-                            "SpreadMethod='Repeat' StartPoint='0,0' EndPoint='3,2'"),
-                   20),
-          {}}},
-        {"radial gradients",
-         {repeated(
-              gradient("RadialGradientBrush",
-                       "Center='500,700' GradientOrigin='400,700' RadiusX='500' RadiusY='700'"),
-              50),
-          {}}},
-        {"transparent gradients", {glows(50, 1500), {}}},
-        {"glows", {glows(500, 100), {}}},
-        {"narrow rings",
-         {repeated(gradient("RadialGradientBrush",
-                            "SpreadMethod='Repeat' Center='500,700' GradientOrigin='500,700' "
-                            "RadiusX='5' RadiusY='4'"),
-                   10),
-          {}}},
-        {"tiles",
-         {repeated(tiles("Viewport='0,0,3,3' Viewbox='0,0,9,9' TileMode='Tile'", square), 20), {}}},
-        {"tiles at a slant",
-         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
-                       tiles("Viewport='0,0,9,9' Viewbox='0,0,9,9' TileMode='FlipXY'", square) +
+         page(repeated("<Canvas Opacity='0.2'><Path Stroke='#336699' Data='M 9,9 L 1100,1500'/>"
                        "</Canvas>",
-                   5),
-          {}}},
-        {"images",
-         {repeated(image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'"), 20), picture}},
-        {"images at a slant",
-         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
-                       image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
-                   10),
-          picture}},
-        {"bicubic images",
-         {repeated(image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'"), 5), picture},
-         300,
+                       20)),
+         1200},
+
+        {"linear gradients", page(repeated(filled(linear), 20))},
+        {"radial gradients", page(repeated(filled(radial), 20))},
+        {"narrow gradients", page(repeated(filled(narrow), 10))},
+        {"narrow rings", page(repeated(filled(rings), 10))},
+        {"hatched gradients", page(striped(8, 16, repeated(filled(linear), 20)))},
+        {"transparent gradients", page(glows(20, 1500))},
+        {"glows", page(glows(500, 100))},
+        {"gradients as masks", page(repeated(masked(fading), 20))},
+
+        {"visuals", page(repeated(visual("Opacity='0.5' Viewport='0,0,1100,1500' "
+                                         "Viewbox='0,0,1100,1500'",
+                                         solidPages(1)),
+                                  20))},
+        {"tiles",
+         page(repeated(visual("Viewport='0,0,3,3' Viewbox='0,0,9,9' TileMode='Tile'", kSquare),
+                       10))},
+        {"tiles, slanted",
+         page(slanted(repeated(
+             visual("Viewport='0,0,9,9' Viewbox='0,0,9,9' TileMode='FlipXY'", kSquare), 10)))},
+        {"tiles, mostly clear",
+         page(repeated(visual("Viewport='0,0,30,30' Viewbox='0,0,90,90' TileMode='Tile'", kSquare),
+                       20))},
+        {"large tiles",
+         page(repeated(visual("Viewport='0,0,550,750' Viewbox='0,0,1100,1500' TileMode='Tile'",
+                              solidPages(1)),
+                       10))},
+
+        {"images", page(repeated(filled(picture()), 20), photograph)},
+        {"images, slanted", page(slanted(repeated(filled(picture()), 10)), photograph)},
+        {"images, bilinear, slanted", page(slanted(repeated(filled(picture()), 5)), photograph),
+         300, filter(1)},
+        {"images, bicubic", page(repeated(filled(picture()), 10), photograph), 300, filter(2)},
+        {"images, bicubic, slanted", page(slanted(repeated(filled(picture()), 5)), photograph), 300,
          filter(2)},
-        {"bicubic at a slant",
-         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
-                       image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
-                   3),
-          picture},
-         300,
-         filter(2)},
-        {"bilinear at a slant",
-         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
-                       image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
-                   3),
-          picture},
-         300,
-         filter(1)},
-        {"shrunk images",
-         {repeated(image("Viewbox='0,0,3999,3999' Viewport='0,0,300,300'"), 200),
-          {{"a.tif", pictureTiff(4000, 4000)}}}},
-        {"shrunk on their side",
-         {"<Canvas RenderTransform='0,1,-1,0,1123,0'>" +
-              repeated(image("Viewbox='0,0,3999,3999' Viewport='0,0,300,300'"), 100) + "</Canvas>",
-          {{"a.tif", pictureTiff(4000, 4000)}}}},
-        {"clear images",
-         {repeated(image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'"), 20),
-          {{"a.tif", spotTiff(1000)}}}},
-        {"clear at a slant",
-         {repeated("<Canvas RenderTransform='0.9,0.3,-0.3,0.9,0,0'>" +
-                       image("Viewbox='0,0,999,999' Viewport='0,0,1100,1500'") + "</Canvas>",
-                   10),
-          {{"a.tif", spotTiff(1000)}}}},
-        {"small images",
-         {repeated(image("Viewbox='0,0,99,99' Viewport='0,0,5,5'"), 20'000), picture}},
-        {"wide JPEG XR", widePictures(4), 300, {}, false},
-        {"wider than the budget", widePictures(6), 300, {}, false},
-        {"glyphs", {text, font}},
-        {"nested programs", nestedPrograms(), 300, systemFonts(), false},
+        {"images, striped", page(striped(1, 1, repeated(filled(picture()), 10)), photograph)},
+        {"images, mostly clear", page(repeated(filled(picture()), 40), spot)},
+        {"the same, slanted", page(slanted(repeated(filled(picture()), 10)), spot)},
+        {"images as masks", page(repeated(masked(picture()), 30), spot)},
+        {"images as tiles",
+         page(
+             repeated(filled(picture("Viewbox='0,0,999,999' Viewport='0,0,40,50' TileMode='Tile'")),
+                      10),
+             photograph)},
+        {"images, small",
+         page(repeated(filled(picture("Viewbox='0,0,99,99' Viewport='0,0,5,5'")), 20'000),
+              photograph)},
+        {"images, shrunk",
+         [] {
+             return MeteredPage{
+                 repeated(filled(picture("Viewbox='0,0,3999,3999' Viewport='0,0,300,300'")), 200),
+                 {{"a.tif", pictureTiff(4000, 4000)}}};
+         }},
+        {"the same on their side",
+         [] {
+             return MeteredPage{
+                 "<Canvas RenderTransform='0,1,-1,0,1123,0'>" +
+                     repeated(filled(picture("Viewbox='0,0,3999,3999' Viewport='0,0,300,300'")),
+                              100) +
+                     "</Canvas>",
+                 {{"a.tif", pictureTiff(4000, 4000)}}};
+         }},
+
+        {"letters", page(text(790, 360), font)},
+        {"letters of many sizes", page(text(3000, 26, 0.01), font)},
+        {"nested programs", nestedPrograms, 300, systemFonts(), false},
         {"inflating",
-         {image("Viewbox='0,0,9,9' Viewport='0,0,9,9'"),
-          {{"a.tif", pictureTiff(9, 9) + pictureTiff(9000, 9000)}}},
+         [] {
+             return MeteredPage{filled(picture("Viewbox='0,0,9,9' Viewport='0,0,9,9'")),
+                                {{"a.tif", pictureTiff(9, 9) + pictureTiff(9000, 9000)}}};
+         },
          300,
          {},
          false},
+        {"wide JPEG XR", [] { return widePictures(4); }, 300, {}, false},
+        {"wider than the budget", [] { return widePictures(6); }, 300, {}, false},
     };
+}
+
+// Prints the page on a printer of the format, and tells what it took beyond an empty one.
+void measure(const Kind& kind, const std::string& document, const std::string& format) {
+    static std::map<std::string, MeteredJob> emptyPages;
+    const std::string recorder =
+        "format=" + format + ";resolution=" + std::to_string(kind.resolution);
+    const MeteredJob& empty =
+        emptyPages.try_emplace(recorder, documentOf({}), recorder).first->second;
+    const MeteredJob job(document, recorder, cmnAllowance::ofPage(0), kind.settings);
+    const double seconds = job.seconds - empty.seconds;
+    const double step = 1e9 * seconds / static_cast<double>(job.steps - empty.steps);
+    if (job.printed)
+        std::printf("%7.2f s %5.2f ns%c", seconds, step, step < 0.4 || step > 2.4 ? '!' : ' ');
+    else
+        std::printf("%18s", "NOT PRINTED!");
+    std::fflush(stdout);
 }
 
 }  // namespace
 
 int main(int count, char** words) {
-    const std::vector<std::string> formats{"rgb24", "gray1", "cmyk32", "cmyk4", "cmyk12"};
-    std::set<std::string> chosenFormats, chosenKinds;
-    for (const std::string word : std::span(words + 1, static_cast<size_t>(count - 1)))
-        (std::ranges::count(formats, word) ? chosenFormats : chosenKinds).insert(word);
-    const std::vector<Kind> all = kinds();
     useHeapOfJobs();
-    std::set<std::string> measured;
-    for (const std::string& format : formats) {
-        if (!chosenFormats.empty() && !chosenFormats.contains(format))
+    std::vector<std::string> formats{"rgb24", "gray1", "cmyk32", "cmyk4", "cmyk12"}, chosen, parts;
+    for (const std::string word : std::span(words, static_cast<size_t>(count)).subspan(1))
+        (std::ranges::count(formats, word) ? chosen : parts).push_back(word);
+    if (!chosen.empty())
+        formats = chosen;
+    std::printf("%-26s", "");
+    for (const std::string& format : formats)
+        std::printf("%17s ", format.c_str());
+    for (const Kind& kind : kinds()) {
+        const std::string_view name = kind.name;
+        if (!parts.empty() && std::ranges::none_of(parts, [&](const std::string& part) {
+                return name.find(part) != name.npos;
+            }))
             continue;
-        std::map<int, MeteredJob> emptyPages;  // by resolution
-        for (const auto& [name, page, resolution, settings, isPainted] : all) {
-            const std::string kind = name;
-            if ((!isPainted && !measured.insert(kind).second) ||
-                (!chosenKinds.empty() &&
-                 std::ranges::none_of(chosenKinds, [&](const std::string& word) {
-                     return kind.find(word) != std::string::npos;
-                 })))
-                continue;
-            const std::string recorder =
-                "format=" + format + ";resolution=" + std::to_string(resolution);
-            const MeteredJob& empty =
-                emptyPages.try_emplace(resolution, documentOf({}), recorder).first->second;
-            const MeteredJob job(documentOf(page), recorder, cmnAllowance::ofPage(0), settings);
-            const double seconds = job.seconds - empty.seconds;
-            const double steps = static_cast<double>(job.steps - std::min(job.steps, empty.steps));
-            const double step = seconds / steps * 1e9;
-            std::printf("%-22s %-6s %8.2f s %8.3f G steps %6.2f ns a step%s%s\n", name,
-                        format.c_str(), seconds, steps / 1e9, step,
-                        step < 0.4   ? "  SHORT"
-                        : step > 2.4 ? "  LONG"
-                                     : "",
-                        job.printed ? "" : "  NOT PRINTED");
-            std::fflush(stdout);
-        }
+        std::printf("\n%-26s", kind.name);
+        const std::string document = documentOf(kind.page());
+        for (const std::string& format :
+             std::span(formats).first(kind.isPainted ? formats.size() : 1))
+            measure(kind, document, format);
     }
+    std::printf("\n");
 }

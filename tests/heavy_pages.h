@@ -72,12 +72,12 @@ inline std::string solidPages(int count) {
     return repeated("<Path Fill='#336699' Data='M 0,0 H 1123 V 1587 H 0 Z'/>", count);
 }
 
-// The same through stripes and gaps of so many pixels at 300 dpi.
-inline std::string stripedPages(int stripe, int gap, int count) {
+// Through a clip of stripes and gaps of so many pixels at 300 dpi.
+inline std::string striped(int stripe, int gap, const std::string& content) {
     std::string clip = "M 0,0";
     for (double x = 0; x < 1123; x += (stripe + gap) * 0.32)
         clip += " v 1587 h " + number(stripe * 0.32) + " v -1587 h " + number(gap * 0.32);
-    return "<Canvas Clip='" + clip + "'>" + solidPages(count) + "</Canvas>";
+    return "<Canvas Clip='" + clip + "'>" + content + "</Canvas>";
 }
 
 inline std::string nestedGroups() {

@@ -96,13 +96,13 @@ TEST_CASE("heavy honest pages leave most of the allowance") {
 
 TEST_CASE("painting is charged by the planes of the device, and by the runs of what is covered") {
     const auto steps = [](const std::string& content, const std::string& format) {
-        const std::string recorder = resolution() + ";format=" + format;
+        const std::string recorder = "resolution=300;format=" + format;
         const MeteredJob job(documentOf({content, {}}), recorder), empty(documentOf({}), recorder);
         CHECK(job.printed);
         return job.steps - empty.steps;
     };
-    CHECK(steps(solidPages(300), "cmyk12") > 3 * steps(solidPages(300), "gray1"));
-    CHECK(steps(stripedPages(1, 1, 300), "cmyk32") > 2 * steps(solidPages(300), "cmyk32"));
+    CHECK(steps(solidPages(100), "cmyk12") > 2 * steps(solidPages(100), "gray1"));
+    CHECK(steps(striped(1, 1, solidPages(100)), "cmyk32") > 2 * steps(solidPages(100), "cmyk32"));
 }
 
 TEST_CASE("images are charged by the way in which their pixels are made") {

@@ -182,12 +182,12 @@ static cmnRectInt runBounds(const pntPlane_t& plane) {
     return bounds;
 }
 
-// The same of a mask of bits, within a rectangle.
-static cmnRectInt bitBounds(const pntPlane_t& plane, const cmnRectInt& rect) {
+// The same of pixels of so many bits that are not all clear, within a rectangle.
+static cmnRectInt bitBounds(const pntPlane_t& plane, int64_t bitsPerPixel, const cmnRectInt& rect) {
     cmnRectInt bounds = cmnRectIntEmpty;
     for (int32_t y = rect.y0; y < rect.y1; ++y) {
-        const BitRow row(plane.data + y * static_cast<int64_t>(plane.stride), rect.x1);
-        int64_t first = rect.x0, end = rect.x1;
+        int64_t first = rect.x0 * bitsPerPixel, end = rect.x1 * bitsPerPixel;
+        const BitRow row(plane.data + y * static_cast<int64_t>(plane.stride), end);
         uint64_t bits = 0;
         for (; first < end && !(bits = row.read64(first)); first += 64)
             first += row.equalBits(first + 64, false);
@@ -196,22 +196,28 @@ static cmnRectInt bitBounds(const pntPlane_t& plane, const cmnRectInt& rect) {
         first += std::countl_zero(bits);
         while (!(bits = row.read64(end - 64)))
             end -= 64;
-        end -= std::countr_zero(bits);
-        bounds = cmnRectUnion(bounds,
-                              {static_cast<int32_t>(first), y, static_cast<int32_t>(end), y + 1});
+        end -= std::countr_zero(bits) + 1;
+        bounds = cmnRectUnion(bounds, {static_cast<int32_t>(first / bitsPerPixel), y,
+                                       static_cast<int32_t>(end / bitsPerPixel) + 1, y + 1});
     }
     return bounds;
 }
 
 cmnRectInt pntBitmap::contentBounds(const cmnRectInt& wanted) const {
     const cmnRectInt within = cmnRectIntersectTo(wanted, rect());
-    const pntPlane_t& plane = planes[0];
-    if (format->id != pntFormatMask || plane.isBlack() || !plane.data || cmnRectIsEmpty(within))
+    const int index = format->id == pntFormatMask ? 0 : alphaPlaneIndex();
+    if (index < 0 || cmnRectIsEmpty(within))
         return within;
+    const pntPlane_t& plane = planes[index];
     if (plane.isWhite())
         return cmnRectIntEmpty;
+    if (plane.isUniform() || !plane.data)
+        return within;
+    const auto at = static_cast<uint32_t>(index);
     const cmnRectInt covered =
-        plane.flags & pntPlaneRuns ? runBounds(plane) : bitBounds(plane, toPlane(0, within));
+        plane.flags & pntPlaneRuns
+            ? runBounds(plane)
+            : bitBounds(plane, format->planes[at].storedBits(), toPlane(at, within));
     if (cmnRectIsEmpty(covered))
         return cmnRectIntEmpty;
     return cmnRectIntersectTo(within,

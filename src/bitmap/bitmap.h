@@ -64,7 +64,8 @@ class pntBitmap : public cmnHeapObject {
 
     // Some plane holds something else than white.
     bool isDirty() const;
-    // The part of a rectangle that the bitmap covers; of a mask, the box around its covered pixels.
+    // The part of a rectangle that the bitmap covers: of a mask the box around its covered pixels,
+    // of pixels with alpha the one around those that aren't clear.
     cmnRectInt contentBounds(const cmnRectInt& rect) const;
 
     // Give every plane its pixels (pntPlane_t::settle): before the memory is read by others, and,

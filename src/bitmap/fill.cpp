@@ -247,6 +247,7 @@ class ScaledMask {
             return;
         }
         bits_->beginWrite();
+        cmnMeter::charge(cmnRectArea(area));  // each pixel is looked up
         std::vector<int64_t> columns;
         for (int32_t x = area.x0; x < area.x1; ++x)
             columns.push_back(devicePixel(x, plane.xRes, target_.format->xRes) + target_.x -
@@ -415,7 +416,7 @@ void pntBitmap::fillTexture(const pntBitmap& givenMask, const pntBitmap& texture
 
     cmnRectInt area = cmnRectIntersectTo(cmnRectIntersectTo(r, rect()), givenMask.rect());
     if (opacityMask)
-        cmnRectIntersect(&area, opacityMask->rect());
+        area = opacityMask->contentBounds(area);
     const bool pixels = std::any_of(texture.planes, texture.planes + format->planeCount,
                                     [](const pntPlane_t& p) { return p.data && !p.isEndless(); });
     if (pixels) {

@@ -1,6 +1,7 @@
 // The kernels look at masks in words of 64 pixels. Those that are clear take nothing, those that
 // are full are painted at the speed of the memory; each that is covered in part takes a little
-// more, by its runs or as a whole.
+// more, by its runs or as a whole. The numbers below make a step of each about a nanosecond long,
+// as bench/meter prints.
 
 #include "bitmap/paint_cost.h"
 
@@ -84,7 +85,7 @@ uint64_t pntPaintCost::ofCopying(const pntPlaneFormat_t& plane) const {
 }
 
 uint64_t pntPaintCost::ofMixing(const pntPlaneFormat_t& plane, bool hasOpacityMask) const {
-    return pixels_ * plane.storedBits() / (hasOpacityMask ? 16 : 32);
+    return pixels_ * plane.storedBits() / (hasOpacityMask ? 32 : 64);
 }
 
 uint64_t pntPaintCost::ofTexture(const pntFormat_t& format, uint64_t pixels) {

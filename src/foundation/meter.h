@@ -125,8 +125,8 @@ constexpr cmnWork lineRun{6};   // of its pixels in a row or column
 constexpr cmnWork color{150};     // converted or mixed
 constexpr cmnWork rampColor{75};  // looked up in a gradient
 constexpr cmnWork stop{300};      // of a gradient
-constexpr cmnWork glyphPlace{100};
-constexpr cmnWork glyph{200};         // drawn, or made an outline
+constexpr cmnWork glyphPlace{60};
+constexpr cmnWork glyph{120};         // drawn, or made an outline
 constexpr cmnWork fontBytes{1, 4};    // read from a part, or summed up for a face
 constexpr cmnWork charStringByte{2};  // followed to the top of a glyph
 constexpr cmnWork outlineByte{8};     // that the system's rasterizer reads for a glyph
@@ -136,8 +136,10 @@ constexpr cmnWork maskPixels{1, 32};   // of a mask of bits
 constexpr cmnWork glyphPixels{1, 12};  // of the box around a glyph
 constexpr cmnWork convertedPixel{4};   // into another colour space
 constexpr cmnWork encodedPixel{1};     // into other planes of the same one
-constexpr cmnWork copiedPixel{2};      // of a tile
+constexpr cmnWork averagedPixel{2};    // on the way to one colour
 constexpr cmnWork tile{60};            // placed
+constexpr cmnWork tileRow{20};         // copied
+constexpr cmnWork tilePixels{1, 8};
 // Images drawn; raster/resample.cpp has what its filters take.
 constexpr cmnWork image{2500};            // asked for, however small
 constexpr cmnWork stretchedPixels{1, 2};  // of rows that lie straight

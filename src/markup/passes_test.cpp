@@ -64,9 +64,9 @@ TEST_CASE("what a page generates ends with its allowance") {
                       "</LinearGradientBrush.GradientStops></LinearGradientBrush>"),
                   300)},
         {"tiles", everywhere(tiles)},
-        {"layers", repeated(everywhere("<SolidColorBrush Color='#10000000'/>"), 500)},
+        {"layers", repeated(everywhere("<SolidColorBrush Color='#10000000'/>"), 1000)},
         {"groups",
-         repeated("<Canvas Opacity='0.9'>", 300) + everywhere(black) + repeated("</Canvas>", 300)},
+         repeated("<Canvas Opacity='0.9'>", 600) + everywhere(black) + repeated("</Canvas>", 600)},
     };
     for (const auto& [name, content] : cases) {
         CAPTURE(std::string(name));

@@ -21,8 +21,18 @@ uint8_t* at(void* data, int64_t offset) {
 
 template <int kBytes>
 void copyRun(uint8_t* dest, const uint8_t* source, int64_t count) {
+    constexpr int64_t kEight = 8 * kBytes;
+    const int64_t bytes = count * kBytes;
+    if (count >= 64) {
+        std::memcpy(dest, source, static_cast<size_t>(bytes));
+        return;
+    }
     if (count >= 8) {
-        std::memcpy(dest, source, static_cast<size_t>(count) * kBytes);
+        // The last eight pixels end with the run, and may repeat some.
+        for (int64_t done = 0; done < bytes; done += kEight) {
+            const int64_t next = std::min(done, bytes - kEight);
+            std::memcpy(dest + next, source + next, kEight);
+        }
         return;
     }
     for (; count > 0; --count, dest += kBytes, source += kBytes)

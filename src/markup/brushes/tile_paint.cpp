@@ -38,7 +38,7 @@ void xamlBrushJob::paint(const pntBitmap& pixels, const pntBitmap& painted,
     coverage.copyRect(painted, whole, whole, pntRopAnd);
     coverage.clearOutside(whole);
     // Pictures may be clear in most places.
-    cmnRectInt area = coverage.contentBounds(whole);
+    cmnRectInt area = pixels.contentBounds(coverage.contentBounds(whole));
     if (cmnRectIsEmpty(area))
         return;
     constexpr int32_t step = 24;  // whole pixels also of planes of lower resolution
@@ -102,7 +102,7 @@ bool xamlTile::lock() {
     coverage_.lock();
     if (isRendered_)
         return false;
-    cmnMeter::charge(cmnCost::copiedPixel, cmnRectArea(part));
+    cmnMeter::charge(cmnCost::filledBytes, pixels_.size() + coverage_.size());
     pixels_.clear();
     coverage_.clear();
     isRendered_ = true;
@@ -127,6 +127,7 @@ void xamlTile::repeatEdges(const xamlTiler& tiler) {
         if (span.isEmpty())
             span = {};
     }
+    cmnMeter::charge(cmnCost::tileRow, 8 * spans.size());
     const auto sideways = [&](bool steep) {
         for (int32_t y = 0; y < height; ++y) {
             Span& span = spans[static_cast<size_t>(y)];
@@ -202,7 +203,7 @@ const pntFormat_t& xamlTiledBrush::_renderFormat(const pntFormat_t& target,
 
 xamlTileSheet::xamlTileSheet(const xamlBrushJob& job, const pntFormat_t& format)
     : job_(job), pixels_(format, job.rect, job.walker), painted_(*job.walker.maskFormat, job.rect) {
-    cmnMeter::charge(cmnCost::copiedPixel, cmnRectArea(job.rect));
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(job.rect));
     painted_.alloc();
     painted_.clear();
     rows_.emplace(pixels_, painted_);
@@ -212,6 +213,8 @@ void xamlTileSheet::copy(const xamlTileInUse& from, const cmnRectInt& box,
                          const cmnRectInt& pixels) {
     pixels_.planes[0].flags |= from.tile.pixels().planes[0].flags & pntPlanePremultiplied;
     const cmnRectInt &part = from.tile.part, &rect = job_.rect;
+    cmnMeter::charge(cmnCost::tileRow, static_cast<uint64_t>(pixels.y1 - pixels.y0));
+    cmnMeter::charge(cmnCost::tilePixels, cmnRectArea(pixels));
     for (int32_t y = pixels.y0; y < pixels.y1; ++y)
         rows_->copy(from.rows(), pixels.x0 - box.x0 - part.x0, y - box.y0 - part.y0,
                     pixels.x0 - rect.x0, y - rect.y0, pixels.x1 - pixels.x0);

@@ -58,7 +58,7 @@ cmnRef<xamlBrush> xamlImageBrush::flattenIfTiny(const xamlStOptimize& walker,
     cmnRect pixels, inside;
     drawable().viewboxPixels(viewbox_, pixels, inside);
     cmnMeter::charge(cmnCost::image);
-    cmnMeter::charge(cmnCost::copiedPixel, cmnRectArea(cmnRectRoundOut(inside)));
+    cmnMeter::charge(cmnCost::averagedPixel, cmnRectArea(cmnRectRoundOut(inside)));
     xamlColor_t color;
     if (!drawable().getAvgColor(color, viewbox_, profile_))
         return nullptr;
@@ -134,7 +134,7 @@ cmnRef<xamlBrush> xamlVisualBrush::flattenToSolid(xamlStOptimize& walker, const 
     visual->localBounds({}, cmnRectUnbounded);
 
     constexpr cmnRectInt square{0, 0, static_cast<int32_t>(kSquare), static_cast<int32_t>(kSquare)};
-    cmnMeter::charge(cmnCost::copiedPixel, cmnRectArea(square));
+    cmnMeter::charge(cmnCost::averagedPixel, cmnRectArea(square));
     pntColorMgr& colors = walker.colors;
     pntBitmapFeral pixels(colors.workAlphaFormat, square), painted(colors.maskFormat, square);
     pixels.alloc();

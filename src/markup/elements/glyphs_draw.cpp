@@ -153,7 +153,7 @@ void xamlGlyphs::findPixels() {
         return;
     const pntFontFaceUse face = pntFont::of(*font_).refFace(run_.face);
     const pntFontStrike strike(*face, *toDevice_, run_.emSize, strikeKind(run_));
-    cmnMeter::charge(cmnCost::glyph, glyphs_.size());
+    cmnMeter::charge(cmnCost::glyphPlace, glyphs_.size());
     for (Placed& placed : glyphs_) {
         pntFontGlyph* const glyph = strike.getGlyph(placed.glyph);
         placed.box = glyph ? glyph->bounds(*toDevice_, placed.origin) : cmnRectEmpty;
