@@ -66,11 +66,12 @@ int32_t operandInt(otfTable bytes, uint64_t at) {
     return first == 29 ? static_cast<int32_t>(bytes.u32(at + 1)) : 0;
 }
 
-// The operands of an operator: as many as asked for. False when the dictionary lacks it, or is
-// damaged before it.
+// The operands of an operator: as many as asked for. The last one counts, as for the system's font
+// library. False when the dictionary lacks it, or is damaged before it.
 bool findOperator(otfTable dictionary, uint32_t wanted, uint32_t count, int32_t* operands) {
     int32_t stack[operandsMax];
     uint32_t depth = 0;
+    bool isFound = false;
     for (uint64_t at = 0; at < dictionary.size();) {
         const uint32_t byte = dictionary.u8(at);
         if (byte <= 21) {
@@ -78,7 +79,7 @@ bool findOperator(otfTable dictionary, uint32_t wanted, uint32_t count, int32_t*
             const uint32_t found = longOperator ? byte << 8 | dictionary.u8(at + 1) : byte;
             if (found == wanted) {
                 std::copy_n(stack, std::min(count, depth), operands);
-                return depth >= count;
+                isFound = depth >= count;
             }
             depth = 0;
             at += longOperator ? 2 : 1;
@@ -86,11 +87,11 @@ bool findOperator(otfTable dictionary, uint32_t wanted, uint32_t count, int32_t*
         }
         const uint64_t size = operandSize(dictionary, at);
         if (size == 0 || depth == operandsMax)
-            return false;
+            break;
         stack[depth++] = operandInt(dictionary, at);
         at += size;
     }
-    return false;
+    return isFound;
 }
 
 bool findOffset(otfTable dictionary, uint32_t wanted, uint64_t& offset) {
@@ -120,7 +121,9 @@ class GlyphProgram {
 
   private:
     static constexpr uint32_t depthMax = 16;
-    static constexpr uint32_t bytesMax = 1 << 20;  // of program, subroutines counted at each call
+    // Of program, subroutines counted at each call. The library draws no glyph of more than 32,767
+    // points, which take less.
+    static constexpr uint32_t bytesMax = 1 << 20;
     // Moves, and each stem of a mask, take longer than the bytes that they are written in.
     static constexpr uint32_t moveWork = 3;
     static constexpr uint32_t stemWork = 2;
@@ -145,7 +148,7 @@ class GlyphProgram {
     bool run(otfTable code, uint32_t level);
     bool call(const cmnCFFIndex& subrs, uint32_t level);
     bool calculate(uint32_t operation);
-    void addStems();
+    bool addStems();
     void draw(uint32_t operation);
     void flex(uint32_t operation);
     void lines(uint32_t from, uint32_t to);
@@ -163,6 +166,7 @@ class GlyphProgram {
     uint32_t depth_ = 0;
     uint32_t stems_ = 0;
     bool hasAllStems_ = false;
+    bool hasLines_ = false;
     double y_ = 0;
     double highest_ = 0;
 };
@@ -172,12 +176,14 @@ bool GlyphProgram::call(const cmnCFFIndex& subrs, uint32_t level) {
         return false;
     if (level == depthMax)
         return giveUp();
-    const int32_t bias = !isType2_               ? 0
-                         : subrs.count() < 1240  ? 107
-                         : subrs.count() < 33900 ? 1131
-                                                 : 32768;
-    const int32_t number = cmnTruncToInt(pop()) + bias;
-    return number >= 0 && run(subrs.indexItem(static_cast<uint32_t>(number)), level + 1);
+    const uint32_t bias = !isType2_               ? 0
+                          : subrs.count() < 1240  ? 107
+                          : subrs.count() < 33900 ? 1131
+                                                  : 32768;
+    const uint32_t number = static_cast<uint32_t>(cmnTruncToInt(pop())) + bias;
+    if (number >= subrs.count() || !subrs.isOrdered())
+        return giveUp();
+    return run(subrs.indexItem(number), level + 1);
 }
 
 bool GlyphProgram::run(otfTable code, uint32_t level) {
@@ -193,7 +199,7 @@ bool GlyphProgram::run(otfTable code, uint32_t level) {
         } else if (byte >= 32 || byte == 28) {
             const uint64_t size = operandSize(code, at);
             if (size == 0)
-                return false;
+                return giveUp();
             push(operandInt(code, at));
             at += size;
         } else {
@@ -223,13 +229,15 @@ bool GlyphProgram::run(otfTable code, uint32_t level) {
                 case 3:
                 case 18:
                 case 23:
-                    addStems();
+                    if (!addStems())
+                        return giveUp();
                     break;
                 case 19:  // masks, a bit for each stem; stems may stand before the first one
                 case 20:
                     if (hasAllStems_ && depth_ > 1)
                         break;  // the library takes no mask then
-                    addStems();
+                    if (!addStems())
+                        return giveUp();
                     hasAllStems_ |= byte == 19;
                     at += (stems_ + 7) / 8;
                     slowWork_ += stems_ * stemWork;
@@ -270,10 +278,13 @@ bool GlyphProgram::calculate(uint32_t operation) {
     }
 }
 
-// Once drawing has begun, there are no more.
-void GlyphProgram::addStems() {
-    if (!hasAllStems_)
-        stems_ += depth_ / 2;
+// Once drawing has begun, there are no more. False when it may have begun: lines before the first
+// move count only if they have some length.
+bool GlyphProgram::addStems() {
+    if (hasAllStems_)
+        return true;
+    stems_ += depth_ / 2;
+    return !hasLines_ || depth_ < 2;
 }
 
 void GlyphProgram::lines(uint32_t from, uint32_t to) {
@@ -350,8 +361,9 @@ void GlyphProgram::draw(uint32_t operation) {
             alternatingCurves(operation == 30);
             break;
         default:
-            break;
+            return;
     }
+    hasLines_ = true;
 }
 
 // Two curves in one operator; all but the first form leave out what is 0 or returns to the start.
@@ -380,8 +392,9 @@ void GlyphProgram::flex(uint32_t operation) {
             break;
         }
         default:
-            break;
+            return;
     }
+    hasLines_ = true;
 }
 
 }  // namespace
@@ -398,6 +411,10 @@ cmnCFFIndex::cmnCFFIndex(otfTable table) : table_(table) {
     }
     if (!table.holds(0, size_) || size_ == 0)
         size_ = count_ = 0;
+    cmnMeter::spend(cmnCost::compare.of(count_));
+    isOrdered_ = count_ == 0 || offset(0) == 1;
+    for (uint32_t i = 0; i < count_ && isOrdered_; ++i)
+        isOrdered_ = offset(i) <= offset(i + 1);
 }
 
 uint32_t cmnCFFIndex::offset(uint32_t i) const {
@@ -441,9 +458,7 @@ cmnCFF::cmnCFF(otfTable table) : table_(table) {
         charStrings_ = cmnCFFIndex(table.from(offset));
     require(charStrings_.count() != 0, "CFF Font has no Charstrings Index.");
 
-    int32_t type = 2;
-    findOperator(top, dictCharstringType, 1, &type);
-    hasType2Programs_ = type == 2;
+    findOperator(top, dictCharstringType, 1, &programType_);
 
     int32_t ros[3];
     if (!findOperator(top, dictRos, 3, ros)) {
@@ -480,13 +495,12 @@ uint32_t cmnCFF::fontDictOf(uint32_t glyph) const {
         return select.u8(1 + uint64_t{glyph});
     if (select.u8(0) != 3)
         return 0;
-    uint32_t low = 0;
-    uint32_t high = select.u16(1);
-    while (high - low > 1) {
-        const uint32_t middle = (low + high) / 2;
-        (select.u16(3 + uint64_t{middle} * 3) <= glyph ? low : high) = middle;
-    }
-    return select.u8(3 + uint64_t{low} * 3 + 2);
+    const uint32_t end = 3 + select.u16(1) * 3u;
+    uint32_t at = 3;
+    while (at < end && select.u16(at + 3) <= glyph)
+        at += 3;
+    cmnMeter::charge(cmnCost::compare, at / 3);
+    return at < end && select.u16(at) <= glyph ? select.u8(at + 2) : 0;
 }
 
 const cmnCFF::Followed& cmnCFF::followed(uint32_t glyph) {
@@ -498,13 +512,16 @@ const cmnCFF::Followed& cmnCFF::followed(uint32_t glyph) {
     Followed& known = followed_[glyph];
     if (known.isDone)
         return known;
+    const otfTable charString = charStrings_.indexItem(glyph);
+    if ((programType_ != 1 && programType_ != 2) || (!charString && !charStrings_.isOrdered()))
+        return known = {0, endless, false, true};
     static const cmnCFFIndex none;
     const uint32_t dictionary = fontDictSelect_ ? fontDictOf(glyph) : 0;
     GlyphProgram program(globalSubrs_,
                          dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none,
-                         hasType2Programs_);
-    const int32_t yMax = cmnRoundToInt(program.find(charStrings_.indexItem(glyph)));
-    return known = {hasType2Programs_ ? yMax : 0, program.work(), program.hasParts(), true};
+                         programType_ == 2);
+    const int32_t yMax = cmnRoundToInt(program.find(charString));
+    return known = {programType_ == 2 ? yMax : 0, program.work(), program.hasParts(), true};
 }
 
 uint32_t cmnCFF::work(uint32_t glyph) {

@@ -18,6 +18,8 @@ class cmnCFFIndex {
     otfTable indexItem(uint32_t i) const;
     // Bytes from the beginning of the list to its end; 0 when there is no list.
     uint64_t size() const { return size_; }
+    // Else the system's font library may find other items than indexItem().
+    bool isOrdered() const { return isOrdered_; }
 
   private:
     uint32_t offset(uint32_t i) const;
@@ -26,6 +28,7 @@ class cmnCFFIndex {
     uint64_t size_ = 0;
     uint32_t count_ = 0;
     uint8_t offsetSize_ = 0;
+    bool isOrdered_ = true;
 };
 
 // What the 'CFF ' table of an OpenType font tells of its glyphs, without drawing them. Reads the
@@ -63,7 +66,7 @@ class cmnCFF : public cmnHeapObject {
     // One entry for each font dictionary of a CID-keyed font; any other font has one.
     std::vector<cmnCFFIndex, cmnAllocator<cmnCFFIndex>> localSubrs_;
     otfTable fontDictSelect_;  // which font dictionary serves a glyph
-    bool hasType2Programs_;
+    int32_t programType_ = 2;
     std::vector<Followed, cmnAllocator<Followed>> followed_;  // by glyph; made with the first one
     uint32_t mostWork_ = 0;                                   // of a glyph, once it is asked for
 };

@@ -116,6 +116,7 @@ TEST_CASE("characters, advances and heights agree with the system's font library
 }
 
 TEST_CASE("drawing a glyph counts all that it reads") {
+    using namespace std::string_literals;
     const auto workOf = [](const cmnOtf& font, uint32_t glyph) {
         cmnAllowance allowance{1 << 30, 1 << 30};
         const int64_t given = allowance.work;
@@ -178,6 +179,8 @@ TEST_CASE("drawing a glyph counts all that it reads") {
          200'000},
         {"a sum, then lines", "\x8B\x8B\x0C\x0A\x20\x1D", 48'000, 100'000},
         {"a choice calls", "\x20\x20\x0C\x04\x1D", -1, -1},
+        {"a call of nothing", "\x8B\x1D\x20\x1D", -1, -1},
+        {"a mask, or a call", "\x8C\x8C\7\x8B\x8B\x13\x20\x1D", -1, -1},
     };
     std::vector<std::string> glyphs;
     for (const auto& each : cases)
@@ -195,6 +198,17 @@ TEST_CASE("drawing a glyph counts all that it reads") {
     const std::string accented =
         testPrograms({"\x20\x1D\x0E", "\x8B\x8B\x8B\x8B\x0E"}, subroutines);
     CHECK(workOf(reader(accented), 1) > 96'000);
+
+    // The system's font library would find another program.
+    for (const char end : {'\0', '\x7F'}) {
+        std::string disorder = testPrograms({"\x20\x1D\x0E", "\x0E"}, {"\x0B", "\x0B", "\x0B"});
+        disorder[disorder.find("\2\0\0\0\3\0\0\0\4\x0B"s)] = end;
+        CHECK(workOf(reader(disorder), 0) == -1);
+        CHECK(workOf(reader(disorder), 1) >= 0);
+        disorder = testPrograms({"\x0E", "\x0E"}, {});
+        disorder[disorder.find("\2\0\0\0\3\x0E"s)] = end;
+        CHECK(workOf(reader(disorder), 0) == -1);
+    }
 }
 
 TEST_CASE("a font that breaks the rules is refused with the reason") {
@@ -253,9 +267,10 @@ TEST_CASE("a 'CFF ' table that isn't CID-keyed needs a Private dictionary, be it
     using namespace std::string_literals;
     const auto withTopOperator = [](char last) {
         TestFontTables tables(testFont(testNimbus));
-        tables.tables["CFF "] = "\1\0\4\1"s +                           // header
-                                "\0\1\1\1\2A"s +                        // names
-                                "\0\1\1\1\6\xA3\x11\x8B\x8B"s + last +  // glyphs at 24; 0 0 `last`
+        tables.tables["CFF "] = "\1\0\4\1"s +     // header
+                                "\0\1\1\1\2A"s +  // names
+                                // Glyphs at 107, no, at 26; 0 0 `last`.
+                                "\0\1\1\1\x08\xF6\x11\xA5\x11\x8B\x8B"s + last +
                                 "\0\0\0\0"s +       // no strings, no subroutines
                                 "\0\1\1\1\2\x0E"s;  // one glyph
         return refusal(tables.file());
