@@ -1,5 +1,6 @@
 #include "raster/clip.h"
 
+#include "foundation/meter.h"
 #include "geometry/geometry.h"
 #include "geometry/scan_context.h"
 
@@ -39,6 +40,7 @@ void pntClip::Stack::pushRect(const cmnRectInt& rect) {
 // Copies a part of a mask and combines it with the enclosing one.
 void pntClip::Stack::pushMask(const pntBitmap& source, const cmnRectInt& sourceRect,
                               const cmnRectInt& maskRect, pntClip entry) {
+    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(maskRect));
     entry.own = std::make_unique<pntBitmapFeral>(*maskFormat_, maskRect);
     entry.own->alloc();
     entry.own->copyRect(source, sourceRect, sourceRect, pntRopCopy);

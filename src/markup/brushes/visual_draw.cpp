@@ -52,7 +52,6 @@ void xamlVisualBrush::draw(const cmnRectInt& rect, xamlStDraw& walker, pntBitmap
 
 void xamlVisualBrush::drawDirectly(const xamlBrushJob& job, const cmnRectInt& area) {
     cmnMeter::charge(cmnCost::element);
-    cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(job.rect));
     job.walker.clips.pushBitmap(job.coverage);
     const pntClipScope clip(job.walker.clips);
     job.coverage.clear();
@@ -157,7 +156,6 @@ void xamlVisualBrush::drawInPlace(const cmnRectInt& area, xamlStDraw& walker, pn
         }
         const pntClipScope clip(walker.clips);
         cmnMeter::charge(cmnCost::element);
-        cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(rect));
         placed_.insert(earlier.extract(cell));
         cmnRef<xamlElement>& tile = placed_[cell];
         if (!tile)

@@ -61,8 +61,6 @@ uint32_t xamlInfoHints(xamlElement& element) {
 xamlClipScope::xamlClipScope(const xamlElement& element, xamlStDraw& walker,
                              const pntBitmap& target, const cmnRectInt& wanted) {
     if (const xamlGeometry* clip = element.clip()) {
-        if (clip->classify() != xamlFillClass::Rect)
-            cmnMeter::charge(cmnCost::maskPixels, cmnRectArea(wanted));
         rect_ = walker.clips.pushGeometry(*clip, walker, target.x, wanted);
         own_.emplace(walker.clips);
     } else {
