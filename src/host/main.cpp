@@ -122,6 +122,8 @@ int main(int count, char** texts) try {
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_MXFAST, 0);
+    // Bitmaps are made and freed all the time, too; fresh pages of the system are slow.
+    mallopt(M_MMAP_THRESHOLD, 4 << 20);
     // A reader that has gone and a limit on files are failed writes.
     signal(SIGPIPE, SIG_IGN);
     signal(SIGXFSZ, SIG_IGN);
