@@ -25,14 +25,14 @@ bool needsBitmaps(xamlElement& element) {
            std::any_of(brushes.begin(), brushes.end(), isPicture);
 }
 
-// In slices, where its bitmaps would be larger than any in the band of a colour printer: those of
-// few bits a pixel have far more pixels. What lies in the element may go with the last slice that
-// it reaches into, as with the last band.
+// In slices, unless its bitmaps are small anyway: bands of few bits a pixel have far more pixels
+// than those of a colour printer. What lies in the element may go with the last slice that it
+// reaches into, as with the last band.
 void draw(xamlElement& element, const cmnRectInt& rect, xamlStDraw& walker, pntBitmap* coverage,
           pntBitmap& target) {
-    constexpr int32_t kPixels = 1 << 19;  // 2 MB
+    constexpr int32_t kPixels = 1 << 19;  // of a slice, 2 MB
     constexpr int32_t kRows = 24;         // whole rows also of planes of lower resolution
-    const bool sliced = cmnRectArea(rect) > kPixels && needsBitmaps(element);
+    const bool sliced = cmnRectArea(rect) > kPixels / 8 && needsBitmaps(element);
     // Never high, since the box around a line at a slant is small in a low slice.
     const int32_t rows = std::clamp(kPixels / (rect.x1 - rect.x0) / kRows, 1, 5) * kRows;
     const cmnRect remaining = walker.remaining;
