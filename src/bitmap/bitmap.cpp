@@ -184,10 +184,12 @@ static cmnRectInt runBounds(const pntPlane_t& plane) {
 
 // The same of pixels of so many bits that are not all clear, within a rectangle.
 static cmnRectInt bitBounds(const pntPlane_t& plane, int64_t bitsPerPixel, const cmnRectInt& rect) {
-    cmnRectInt bounds = cmnRectIntEmpty;
+    const int64_t left = rect.x0 * bitsPerPixel, right = rect.x1 * bitsPerPixel;
+    int64_t firstBit = right, endBit = left;
+    int32_t top = rect.y1, bottom = rect.y0;
     for (int32_t y = rect.y0; y < rect.y1; ++y) {
-        int64_t first = rect.x0 * bitsPerPixel, end = rect.x1 * bitsPerPixel;
-        const BitRow row(plane.data + y * static_cast<int64_t>(plane.stride), end);
+        const BitRow row(plane.data + y * static_cast<int64_t>(plane.stride), right);
+        int64_t first = left, end = right;
         uint64_t bits = 0;
         for (; first < end && !(bits = row.read64(first)); first += 64)
             first += row.equalBits(first + 64, false);
@@ -196,11 +198,15 @@ static cmnRectInt bitBounds(const pntPlane_t& plane, int64_t bitsPerPixel, const
         first += std::countl_zero(bits);
         while (!(bits = row.read64(end - 64)))
             end -= 64;
-        end -= std::countr_zero(bits) + 1;
-        bounds = cmnRectUnion(bounds, {static_cast<int32_t>(first / bitsPerPixel), y,
-                                       static_cast<int32_t>(end / bitsPerPixel) + 1, y + 1});
+        firstBit = std::min(firstBit, first);
+        endBit = std::max(endBit, end - std::countr_zero(bits));
+        top = std::min(top, y);
+        bottom = y + 1;
     }
-    return bounds;
+    if (top >= bottom)
+        return cmnRectIntEmpty;
+    return {static_cast<int32_t>(firstBit / bitsPerPixel), top,
+            static_cast<int32_t>((endBit - 1) / bitsPerPixel) + 1, bottom};
 }
 
 cmnRectInt pntBitmap::contentBounds(const cmnRectInt& wanted) const {

@@ -38,7 +38,10 @@ std::unique_ptr<pntBitmapFeral> xamlPath::coverageOf(cmnRectInt& rect, xamlStDra
     const ThinPenScope scope(walker, stroke() ? &penInForce() : nullptr);
     const cmnRectInt aligned = xamlAlignLeft(rect, target);
     auto covered = data->coverageMask(aligned, walker, rect.x0 - aligned.x0);
-    rect = covered ? covered->contentBounds(rect) : cmnRectIntEmpty;
+    // That of a thin stroke is no larger than its lines.
+    rect = !covered   ? cmnRectIntEmpty
+           : stroke() ? cmnRectIntersectTo(rect, covered->rect())
+                      : covered->contentBounds(rect);
     if (cmnRectIsEmpty(rect))
         return nullptr;
     // One colour is painted run by run. Everything else works on bits.
