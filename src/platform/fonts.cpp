@@ -228,6 +228,8 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     target.pitch = int(bitmap.bytesPerRow);
     target.buffer = bitmap.bits.data();
     target.pixel_mode = FT_PIXEL_MODE_MONO;
+    // Full stops narrower than a pixel are drawn, too, and the ends of thin strokes.
+    outline->flags |= FT_OUTLINE_INCLUDE_STUBS;
     const FT_Error error = FT_Outline_Get_Bitmap(font.file.library, outline, &target);
     if (error != FT_Err_Raster_Overflow)
         return font.file.memory.outcome(error);

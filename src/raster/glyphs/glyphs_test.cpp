@@ -123,6 +123,27 @@ TEST_CASE("letters much higher than wide keep their height") {
     CHECK(wrong == 0);
 }
 
+TEST_CASE("full stops and the dots of i stay in letters of a few pixels") {
+    for (const char* name : {testNimbus, "truetype/liberation/LiberationSerif-Regular.ttf"}) {
+        const std::string file = testFont(name);
+        TestText test(true);
+        const auto font = test.font(file);
+        for (float size = 5; size < 10; ++size) {
+            const auto inkOf = [&](std::u16string_view letter) {
+                TestLine text;
+                text.text = letter;
+                text.size = size;
+                text.position = {5, 15};
+                return drawnLine(*font, text, 20, 20).count();
+            };
+            CAPTURE(name);
+            CAPTURE(size);
+            CHECK(inkOf(u".") > 0);
+            CHECK(inkOf(u"i") > inkOf(u"ı"));
+        }
+    }
+}
+
 TEST_CASE("text is the same whichever part of it is drawn at a time") {
     const std::string file = testFont("truetype/liberation/LiberationSerif-Italic.ttf");
     for (const bool system : {false, true}) {
