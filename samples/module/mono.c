@@ -136,7 +136,8 @@ static int32_t imageTexture(void* module, uint32_t hints, const IMO_BITMAP* imag
 }
 
 /* A real printer has screens that were tuned for it. In this one, each further dot lies as far from
- * the others as it can. */
+ * the others as it can. In light grays that would leave every second row and column empty, and thin
+ * rules would vanish there; so half of the rows and half of the columns are moved by a pixel. */
 static int32_t loadScreen(Printer* printer) {
     struct Screens {
         ImxScreenFile file;
@@ -150,9 +151,11 @@ static int32_t loadScreen(Printer* printer) {
     };
     for (int y = 0; y < SCREEN_SIZE; ++y) {
         for (int x = 0; x < SCREEN_SIZE; ++x) {
+            const int column = (x + 2 * y / SCREEN_SIZE) % SCREEN_SIZE;
+            const int row = y + 2 * column / SCREEN_SIZE;
             int rank = 0;
             for (int bit = 1; bit < SCREEN_SIZE; bit *= 2)
-                rank = 4 * rank + ((x ^ y) & bit ? 2 : 0) + (y & bit ? 1 : 0);
+                rank = 4 * rank + ((column ^ row) & bit ? 2 : 0) + (column & bit ? 1 : 0);
             screens.thresholds[y][x] = (uint8_t)(1 + rank * 255 / (SCREEN_SIZE * SCREEN_SIZE));
         }
     }

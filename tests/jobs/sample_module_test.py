@@ -108,6 +108,18 @@ class SampleModule(unittest.TestCase):
                 self.assertLess(columns[edge - 8:edge].mean(), 50)
                 self.assertGreater(columns[edge:edge + 8].mean(), 205)
 
+    def test_light_gray_rules_of_one_pixel_leave_dots_wherever_they_lie(self):
+        document = Document()
+        page = document.page(2 * INCH, 2 * INCH)
+        pixel = INCH / 300
+        for i in range(16):
+            place = 17 * i * pixel  # each in another row or column of the screen
+            for rule in f"M 0,{8 + place:.2f} h 96", f"M {100 + place:.2f},100 v 90":
+                page.add(f'<Path Data="{rule}" Stroke="#E0E0E0" StrokeThickness="{pixel}"/>')
+        dots = np.asarray(sheets(document)[0].sides[0].convert("L")) == 0
+        for marked in dots[:300].any(axis=1), dots[300:].any(axis=0):
+            self.assertEqual({place % 16 for place in np.flatnonzero(marked)}, set(range(16)))
+
     def test_both_sides_copies_and_another_resolution_also_on_a_ppd_printer(self):
         document = Document()
         for width in 1, 2, 3:
