@@ -106,8 +106,8 @@ bool findOffset(otfTable dictionary, uint32_t wanted, uint64_t& offset) {
 // the system's font library, which goes on for seconds with programs that no font has.
 class GlyphProgram {
   public:
-    GlyphProgram(const cmnCFFIndex& globalSubrs, const cmnCFFIndex& localSubrs, bool isType2)
-        : globalSubrs_(globalSubrs), localSubrs_(localSubrs), isType2_(isType2) {}
+    GlyphProgram(const cmnCFFIndex& globalSubrs, const cmnCFFIndex& localSubrs)
+        : globalSubrs_(globalSubrs), localSubrs_(localSubrs) {}
 
     double find(otfTable charString) {
         run(charString, 0);
@@ -138,7 +138,6 @@ class GlyphProgram {
         if (depth_ < operandsMax)
             stack_[depth_++] = value;
     }
-    double pop() { return depth_ ? stack_[--depth_] : 0; }
     bool giveUp() {
         isEndless_ = true;
         return false;
@@ -147,7 +146,6 @@ class GlyphProgram {
     // False at the end of the glyph.
     bool run(otfTable code, uint32_t level);
     bool call(const cmnCFFIndex& subrs, uint32_t level);
-    bool calculate(uint32_t operation);
     bool addStems();
     void draw(uint32_t operation);
     void flex(uint32_t operation);
@@ -157,7 +155,6 @@ class GlyphProgram {
 
     const cmnCFFIndex& globalSubrs_;
     const cmnCFFIndex& localSubrs_;
-    const bool isType2_;  // or said to be of Type 1, which the library reads alike
     uint32_t bytesLeft_ = bytesMax;
     uint32_t slowWork_ = 0;
     bool isEndless_ = false;
@@ -166,7 +163,6 @@ class GlyphProgram {
     uint32_t depth_ = 0;
     uint32_t stems_ = 0;
     bool hasAllStems_ = false;
-    bool hasLines_ = false;
     double y_ = 0;
     double highest_ = 0;
 };
@@ -176,11 +172,8 @@ bool GlyphProgram::call(const cmnCFFIndex& subrs, uint32_t level) {
         return false;
     if (level == depthMax)
         return giveUp();
-    const uint32_t bias = !isType2_               ? 0
-                          : subrs.count() < 1240  ? 107
-                          : subrs.count() < 33900 ? 1131
-                                                  : 32768;
-    const uint32_t number = static_cast<uint32_t>(cmnTruncToInt(pop())) + bias;
+    const uint32_t bias = subrs.count() < 1240 ? 107 : subrs.count() < 33900 ? 1131 : 32768;
+    const uint32_t number = static_cast<uint32_t>(cmnTruncToInt(stack_[--depth_])) + bias;
     if (number >= subrs.count() || !subrs.isOrdered())
         return giveUp();
     return run(subrs.indexItem(number), level + 1);
@@ -217,11 +210,8 @@ bool GlyphProgram::run(otfTable code, uint32_t level) {
                     return false;
                 case 12: {
                     const uint32_t operation = code.u8(at++);
-                    if (operation >= 3 && operation <= 30) {
-                        if (!calculate(operation))
-                            return giveUp();
-                        continue;
-                    }
+                    if (operation >= 3 && operation <= 30)
+                        return giveUp();  // arithmetic may lead anywhere
                     flex(operation);
                     break;
                 }
@@ -234,8 +224,6 @@ bool GlyphProgram::run(otfTable code, uint32_t level) {
                     break;
                 case 19:  // masks, a bit for each stem; stems may stand before the first one
                 case 20:
-                    if (hasAllStems_ && depth_ > 1)
-                        break;  // the library takes no mask then
                     if (!addStems())
                         return giveUp();
                     hasAllStems_ |= byte == 19;
@@ -251,40 +239,11 @@ bool GlyphProgram::run(otfTable code, uint32_t level) {
     return true;
 }
 
-// Arithmetic. False for what makes choices and remembers: that may lead anywhere.
-bool GlyphProgram::calculate(uint32_t operation) {
-    const double b = pop();
-    switch (operation) {
-        case 9:
-            push(std::fabs(b));
-            return true;
-        case 10:
-            push(pop() + b);
-            return true;
-        case 11:
-            push(pop() - b);
-            return true;
-        case 12:
-            push(pop() / b);
-            return true;
-        case 14:
-            push(-b);
-            return true;
-        case 24:
-            push(pop() * b);
-            return true;
-        default:
-            return false;
-    }
-}
-
-// Once drawing has begun, there are no more. False when it may have begun: lines before the first
-// move count only if they have some length.
+// All stand before the first mask and the first line. False where more come later, as in no font:
+// the library counts only some of them.
 bool GlyphProgram::addStems() {
-    if (hasAllStems_)
-        return true;
     stems_ += depth_ / 2;
-    return !hasLines_ || depth_ < 2;
+    return !hasAllStems_ || depth_ < 2;
 }
 
 void GlyphProgram::lines(uint32_t from, uint32_t to) {
@@ -317,7 +276,6 @@ void GlyphProgram::draw(uint32_t operation) {
                 up(at(depth_ - 1));
             [[fallthrough]];
         case 22:  // hmoveto
-            hasAllStems_ = true;
             slowWork_ += moveWork;
             break;
         case 5:  // rlineto
@@ -363,7 +321,7 @@ void GlyphProgram::draw(uint32_t operation) {
         default:
             return;
     }
-    hasLines_ = true;
+    hasAllStems_ = true;
 }
 
 // Two curves in one operator; all but the first form leave out what is 0 or returns to the start.
@@ -394,7 +352,7 @@ void GlyphProgram::flex(uint32_t operation) {
         default:
             return;
     }
-    hasLines_ = true;
+    hasAllStems_ = true;
 }
 
 }  // namespace
@@ -458,7 +416,10 @@ cmnCFF::cmnCFF(otfTable table) : table_(table) {
         charStrings_ = cmnCFFIndex(table.from(offset));
     require(charStrings_.count() != 0, "CFF Font has no Charstrings Index.");
 
-    findOperator(top, dictCharstringType, 1, &programType_);
+    int32_t programType = 2;
+    findOperator(top, dictCharstringType, 1, &programType);
+    if (programType != 2)
+        followed_.assign(charStrings_.count(), {0, endless, false, true});
 
     int32_t ros[3];
     if (!findOperator(top, dictRos, 3, ros)) {
@@ -513,15 +474,14 @@ const cmnCFF::Followed& cmnCFF::followed(uint32_t glyph) {
     if (known.isDone)
         return known;
     const otfTable charString = charStrings_.indexItem(glyph);
-    if ((programType_ != 1 && programType_ != 2) || (!charString && !charStrings_.isOrdered()))
+    if (!charString && !charStrings_.isOrdered())
         return known = {0, endless, false, true};
     static const cmnCFFIndex none;
     const uint32_t dictionary = fontDictSelect_ ? fontDictOf(glyph) : 0;
     GlyphProgram program(globalSubrs_,
-                         dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none,
-                         programType_ == 2);
+                         dictionary < localSubrs_.size() ? localSubrs_[dictionary] : none);
     const int32_t yMax = cmnRoundToInt(program.find(charString));
-    return known = {programType_ == 2 ? yMax : 0, program.work(), program.hasParts(), true};
+    return known = {yMax, program.work(), program.hasParts(), true};
 }
 
 uint32_t cmnCFF::work(uint32_t glyph) {

@@ -66,7 +66,6 @@ class cmnCFF : public cmnHeapObject {
     // One entry for each font dictionary of a CID-keyed font; any other font has one.
     std::vector<cmnCFFIndex, cmnAllocator<cmnCFFIndex>> localSubrs_;
     otfTable fontDictSelect_;  // which font dictionary serves a glyph
-    int32_t programType_ = 2;
-    std::vector<Followed, cmnAllocator<Followed>> followed_;  // by glyph; made with the first one
+    std::vector<Followed, cmnAllocator<Followed>> followed_;  // by glyph; empty until needed
     uint32_t mostWork_ = 0;                                   // of a glyph, once it is asked for
 };

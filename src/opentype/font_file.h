@@ -56,8 +56,8 @@ class cmnOtf : public cmnHeapObject {
     // Whether there is an outline to draw; false beyond glyphCount().
     bool hasGlyph(uint32_t glyph) const;
     // Counts, as work of the page, what drawing the glyph reads, with its components and
-    // subroutines. False when these go on longer, or lie deeper within each other, than in any
-    // font: it could take the system's font library seconds.
+    // subroutines. False when these go on longer than in any font, lie deeper within each other,
+    // or calculate: it could take the system's font library seconds.
     bool chargeOutline(uint32_t glyph, uint32_t depth = 0) const;
 
     // Metrics in font units. Sideways: for glyphs lying on their side in horizontal lines, as

@@ -95,7 +95,7 @@ TEST_CASE("characters, advances and heights agree with the system's font library
             FT_BBox box;
             FT_Outline_Get_CBox(&slot->outline, &box);
             const bool ink = slot->outline.n_points > 0;
-            wrongInk += ink && !own.hasGlyph(glyph);
+            wrongInk += ink && !(own.hasGlyph(glyph) && own.chargeOutline(glyph));
             if (cff) {
                 wrongHeights += cff->yMax(glyph) != std::max<FT_Pos>(box.yMax, 0);
             } else if (ink) {
@@ -177,7 +177,11 @@ TEST_CASE("drawing a glyph counts all that it reads") {
         {"more than a megabyte", repeated(200, "\x20\x1D"), -1, -1},
         {"masks for 8 stems", repeated(16, "\x95") + "\x12" + repeated(1000, "\x14\xFF"), 100'000,
          200'000},
-        {"a sum, then lines", "\x8B\x8B\x0C\x0A\x20\x1D", 48'000, 100'000},
+        {"stems, a dot, masks for one stem more, a mask between lines",
+         "\x8C\x8C\x8C\1\x0C\0\x8C\x8C\x14\x0E\x13\x0E\x8C\x16\x13\x0E\x20\x1D"s, 48'000, 100'000},
+        {"stems behind a move", "\x8C\x16\x8C\x8C\x12\x20\x1D", -1, -1},
+        {"a mask for one stem more behind a move", "\x8C\x16\x8C\x8C\x13\x20\x1D", -1, -1},
+        {"a sum, then lines", "\x8B\x8B\x0C\x0A\x20\x1D", -1, -1},
         {"a choice calls", "\x20\x20\x0C\x04\x1D", -1, -1},
         {"a call of nothing", "\x8B\x1D\x20\x1D", -1, -1},
         {"a mask, or a call", "\x8C\x8C\7\x8B\x8B\x13\x20\x1D", -1, -1},
@@ -198,6 +202,10 @@ TEST_CASE("drawing a glyph counts all that it reads") {
     const std::string accented =
         testPrograms({"\x20\x1D\x0E", "\x8B\x8B\x8B\x8B\x0E"}, subroutines);
     CHECK(workOf(reader(accented), 1) > 96'000);
+
+    // Programs that are said to be of Type 1.
+    const std::string type1 = testPrograms({"\x8C\x8D\5\x0E"}, {}, "\x8C\x0C\6");
+    CHECK(workOf(reader(type1), 0) == -1);
 
     // The system's font library would find another program.
     for (const char end : {'\0', '\x7F'}) {

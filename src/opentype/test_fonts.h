@@ -66,9 +66,11 @@ struct TestFontTables {
     }
 };
 
-// A font of PostScript outlines: Type 2 programs, and the subroutines that they share.
+// A font of PostScript outlines: Type 2 programs, the subroutines that they share, and what else
+// its Top dictionary says.
 inline std::string testPrograms(const std::vector<std::string>& glyphs,
-                                const std::vector<std::string>& subroutines) {
+                                const std::vector<std::string>& subroutines,
+                                const std::string& remark = {}) {
     const auto number = [](size_t value, int size) {
         std::string bytes(size, '\0');
         TestFontTables::put(bytes, 0, static_cast<uint32_t>(value), size);
@@ -88,7 +90,7 @@ inline std::string testPrograms(const std::vector<std::string>& glyphs,
     // Where charset and glyphs are, and an empty Private dictionary.
     const auto top = [&](size_t at) {
         return list({'\x1D' + number(at, 4) + "\x0F\x1D" + number(at + charset.size(), 4) +
-                     "\x11\x8B\x8B\x12"});
+                     "\x11\x8B\x8B\x12" + remark});
     };
     const size_t at = names.size() + top(0).size() + shared.size();
     TestFontTables font(testFont(testNimbus));
