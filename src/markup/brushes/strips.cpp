@@ -20,8 +20,10 @@ namespace {
 // there is painted later.
 class Layer {
   public:
-    Layer(const pntPlaneFormat_t& format, const cmnRectInt& rect, int32_t rows, uint32_t firstStrip)
+    Layer(const pntPlaneFormat_t& format, const cmnRectInt& rect, int32_t rows, uint32_t firstStrip,
+          size_t strips)
         : bytes_(format.storedBits() / 8), firstStrip_(firstStrip) {
+        values_.reserve(strips);
         record_.width = rect.x1 - rect.x0;
         record_.height = rows;
         record_.stride = format.strideOf(static_cast<uint64_t>(record_.width));
@@ -33,8 +35,9 @@ class Layer {
     // The pixel of the next strip.
     void addValue(const uint8_t* value) {
         Block& block = values_.emplace_back();
-        for (uint32_t i = 0; i < sizeof block; i += bytes_)
-            std::memcpy(block.bytes + i, value, bytes_);
+        std::memcpy(block.bytes, value, bytes_);
+        for (size_t done = bytes_; done < sizeof block; done *= 2)
+            std::memcpy(block.bytes + done, block.bytes, std::min(done, sizeof block - done));
     }
     void paint(int32_t row, std::span<const xamlStripRows::Run> runs) {
         uint8_t* const start = record_.data + record_.stride * static_cast<uint64_t>(row);
@@ -160,7 +163,7 @@ bool StripPainter::makeLayers(int32_t rows) {
             continue;
         if ((own.xRes && own.xRes != format.xRes) || (own.yRes && own.yRes != format.yRes))
             return false;
-        Layer& layer = layers_.emplace_back(own, job_.rect, rows, first_);
+        Layer& layer = layers_.emplace_back(own, job_.rect, rows, first_, colors_.size());
         for (const cmnRef<pntTexture>& texture : textures_) {
             if (!texture->planes[i].fillsRuns(own))
                 return false;
@@ -184,7 +187,7 @@ bool StripPainter::makeWeights(int32_t rows) {
         return false;
     const pntPlaneFormat_t& format = job_.walker.colors.alphaFormat.planes[0];
     const uint32_t largest = format.storedBits() == 16 ? 65535 : 255;
-    Layer& layer = layers_.emplace_back(format, job_.rect, rows, first_);
+    Layer& layer = layers_.emplace_back(format, job_.rect, rows, first_, colors_.size());
     for (const cmnRef<xamlSolidColorBrush>& color : colors_) {
         const auto value =
             static_cast<uint16_t>(alphaOf(color) * static_cast<float>(largest) + 0.5f);
