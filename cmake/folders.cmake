@@ -7,10 +7,12 @@
 # (*_test.cpp) become one program, FOLDER_test, and each test file one entry of CTest. Slashes in
 # names become underscores in targets: bitmap/kernels is bitmap_kernels.
 
-# The main program of all tests. What links it also finds the sources and the build.
+# The main program of all tests. What links it also finds the sources and the build, and shows the
+# values of checks that fail.
 add_library(test_main OBJECT ${CMAKE_SOURCE_DIR}/cmake/test_main.cpp)
 target_compile_definitions(test_main INTERFACE
                            SOURCE_DIR="${CMAKE_SOURCE_DIR}" BUILD_DIR="${CMAKE_BINARY_DIR}")
+target_compile_options(test_main INTERFACE -include ${CMAKE_SOURCE_DIR}/cmake/test_values.h)
 
 function(lumidrax_sources folder result)
     file(GLOB_RECURSE files CONFIGURE_DEPENDS
