@@ -9,12 +9,13 @@ namespace {
 
 // For each side the transform and the clip around its content: "1,0,0,1,9,0|0,0,100,100 ".
 std::string run(const std::string& ticket, const cfgSettings& settings, int pages,
-                const cmnRect& margins = {10, 20, 30, 40}) {
+                const cmnRect& margins = {10, 20, 30, 40},
+                const std::string& ticketOwner = "job.fdseq") {
     TestDocument document({pages});
     for (int p = 1; p <= pages; ++p)
         document.parts["1/" + std::to_string(p) + ".fpage"] =
             pageXml("<Path Data='M0,0 L9,0 9,9 Z'/>", 800, 1000);
-    document.setTicket("job.fdseq", ticket);
+    document.setTicket(ticketOwner, ticket);
     TestJob job(document, settings);
     job.configuration.margins = margins;
     std::string found;
@@ -50,6 +51,9 @@ TEST_CASE("Mirrored pages") {
     CHECK(run(F("psk:PageMirrorImage", O("psk:MirrorImageHeight")), settings, 1) ==
           "100 0 0 -100 0 100000 \n");
     CHECK(run(F("psk:PageMirrorImage", O("psk:None")), settings, 1) == "\n");
+    // The only ticket is that of one page.
+    CHECK(run(F("psk:PageMirrorImage", O("psk:MirrorImageWidth")), settings, 2, {}, "1/2.fpage") ==
+          "\n-100 0 0 100 80000 0 \n");
 }
 
 TEST_CASE("Room for the binding") {
