@@ -35,6 +35,8 @@ inline constexpr size_t zipEndSize = 22;
 inline constexpr size_t zipEnd64Size = 56;
 inline constexpr size_t zipLocator64Size = 20;
 inline constexpr size_t zipLongestComment = 65535;
+// So many of a file's last bytes may hold the end record.
+inline constexpr size_t zipTailSize = zipEndSize + zipLongestComment;
 
 // Bits of the general purpose flags.
 inline constexpr uint16_t zipFlagEncrypted = 0x1;

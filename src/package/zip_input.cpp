@@ -4,9 +4,12 @@
 #include <cstring>
 #include <new>
 
+// What was consumed last stays in front of the data, for the tail.
+static constexpr size_t windowSize = zipTailSize + zipInput::capacity;
+
 zipInput::zipInput(cmnStream* stream, uint64_t position)
     : stream_(cmnRef<cmnStream>::share(stream)),
-      window_(cmnAllocArray<uint8_t>(capacity)),
+      window_(cmnAllocArray<uint8_t>(windowSize)),
       position_(position) {
     if (!window_)
         throw std::bad_alloc();
@@ -16,12 +19,13 @@ bool zipInput::need(size_t n) {
     // Small steps: a job that is still arriving is not waited for longer than needed.
     constexpr size_t step = size_t{32} << 10;
     while (available() < n) {
-        if (capacity - begin_ < std::max(n, available() + step)) {
-            std::memmove(window_.get(), data(), available());
-            end_ -= begin_;
-            begin_ = 0;
+        if (windowSize - begin_ < std::max(n, available() + step)) {
+            const size_t passed = begin_ - std::min(begin_, zipTailSize);
+            std::memmove(window_.get(), window_.get() + passed, end_ - passed);
+            begin_ -= passed;
+            end_ -= passed;
         }
-        const size_t room = std::min(capacity - end_, std::max(n - available(), step));
+        const size_t room = std::min(windowSize - end_, std::max(n - available(), step));
         uint32_t got = 0;
         if (room && !stream_->read(window_.get() + end_, static_cast<uint32_t>(room), &got)) {
             error_ = stream_->error();
@@ -34,15 +38,7 @@ bool zipInput::need(size_t n) {
     return true;
 }
 
-bool zipInput::take(void* to, size_t n) {
-    auto* out = static_cast<uint8_t*>(to);
-    const size_t buffered = std::min(n, available());
-    std::memcpy(out, data(), buffered);
-    consume(buffered);
-    if (n == buffered)
-        return true;
-    if (!stream_->readAll(out + buffered, n - buffered))
-        return false;
-    position_ += n - buffered;
-    return true;
+std::string_view zipInput::tail() const {
+    const size_t size = std::min(end_, zipTailSize);
+    return {reinterpret_cast<const char*>(window_.get() + end_ - size), size};
 }

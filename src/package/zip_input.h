@@ -2,10 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "foundation/memory.h"
 #include "foundation/ref.h"
 #include "foundation/stream.h"
+#include "package/zip_format.h"
 
 // Reads a stream front to back through a window in which records can be looked at whole. Never
 // positions the stream, so it serves data that is still arriving; nobody else may use the stream
@@ -23,14 +25,15 @@ class zipInput {
     bool need(size_t n);
     const uint8_t* data() const { return window_.get() + begin_; }
     size_t available() const { return end_ - begin_; }
+    std::string_view text() const { return {reinterpret_cast<const char*>(data()), available()}; }
     void consume(size_t n) {
         begin_ += n;
         position_ += n;
     }
-    // Takes exactly n bytes, large ones past the window; false when the stream ends before.
-    bool take(void* to, size_t n);
+    // The last zipTailSize bytes that were read, consumed or not; fewer when there were no more.
+    std::string_view tail() const;
 
-    // Of the first byte in the window.
+    // Of the first byte that is not consumed.
     uint64_t position() const { return position_; }
     // Why a read has failed; 0 where the stream has just ended.
     uint32_t error() const { return error_; }

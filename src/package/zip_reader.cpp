@@ -10,6 +10,15 @@
 // directory is. The end record's own comment may hold anything, so the record is searched from the
 // end backwards and must end exactly where the stream does. Values that don't fit its fields stand
 // in a Zip64 end record, to which a locator right before the end record leads.
+//
+// Others look for these records in ways of their own, and a file could show them another archive
+// than the one that is printed. They begin with
+// - the last end record, or the last one whose comment ends with the file or before;
+// - the Zip64 locator right before it, or the last one in the file's tail, wherever that stands;
+// - the Zip64 end record right before the locator.
+// So the directory's records hold no signature of an end record (pass), the archive's comment is
+// whole, and a file that is read front to back has nothing else to begin with (checkBehind,
+// checkTail).
 
 struct opcZip::Directory {
     uint64_t offset;
@@ -37,12 +46,12 @@ const uint8_t* peek(zipInput& input, size_t n, const char* failure) {
 
 constexpr char noRecord[] = "Failed to peek archive record signature; offset: %lu, err: %d";
 
-// Passes a record of the directory, which stands in the window. Others look for a Zip64 locator
-// right before the end record, so one within the last record would lead them to another directory.
+// Passes a record of the directory, which stands in the window and holds no end record.
 void pass(zipInput& input, size_t length) {
-    require(length < zipLocator64Size ||
-                zipGet32(input.data() + length - zipLocator64Size) != zipLocator64,
-            "64b end location within a directory record; offset: %lu", input.position());
+    const std::string_view fields = input.text().substr(1, length - 1);
+    for (const char* signature : {"PK\5\6", "PK\6\6", "PK\6\7"})
+        require(fields.find(signature) == fields.npos,
+                "Directory end within a directory record; offset: %lu", input.position());
     input.consume(length);
 }
 
@@ -96,7 +105,7 @@ void opcZip::openDirectory() {
 }
 
 opcZip::Directory opcZip::centralDirLocate(uint64_t archiveSize) {
-    const size_t tail = std::min<uint64_t>(archiveSize, zipEndSize + zipLongestComment);
+    const size_t tail = std::min<uint64_t>(archiveSize, zipTailSize);
     const auto start = static_cast<int64_t>(archiveSize - tail);
     std::vector<uint8_t> bytes(tail);
     require(stream_->seek(start, cmnFromBegin) == start && stream_->readAll(bytes.data(), tail),
@@ -188,7 +197,7 @@ void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t director
         require(size >= zipEnd64Size - 12 && size <= zipInput::capacity && input.need(12 + size),
                 "Failed to seek past 64b end record; offset: %lu, err: %d", input.position(),
                 input.error());
-        input.consume(12 + size);
+        pass(input, 12 + size);
         const uint8_t* locator =
             peek(input, zipLocator64Size,
                  "Failed to read 64b end location record; offset: %lu, err: %d");
@@ -208,8 +217,9 @@ void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t director
     require(signature == zipEnd,
             "Unexpected record while looking for directory end; sig: 0x%08X, offset: %lu",
             signature, input.position());
-    const uint8_t* end =
-        peek(input, zipEndSize, "Failed to read directory end record; offset: %lu, err: %d");
+    static constexpr char cut[] = "Failed to read directory end record; offset: %lu, err: %d";
+    const size_t comment = zipGet16(peek(input, zipEndSize, cut) + 20);
+    const uint8_t* end = peek(input, zipEndSize + comment, cut);
     // With Zip64 a field of all ones leaves the value to the record above.
     const auto agrees = [zip64](uint32_t field, uint64_t actual, uint32_t ones) {
         return field == actual || (zip64 && field == ones);

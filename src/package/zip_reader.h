@@ -74,7 +74,6 @@ class opcZip : public cmnHeapObject {
     void checkOverlaps(uint64_t directoryOffset) const;
     void checkMember(const zipEntry& central) const;
     void checkDirectory();
-    void checkLastEnd();
 
     opcZipMember* walk();
     void setData(opcZipMember& member, zipDataRef data) const;

@@ -47,8 +47,9 @@ std::string readMember(opcZip& zip, const std::string& name, bool random = false
     return member ? readWhole(*zip.memberOpen(*member, random)) : "(absent)";
 }
 
-// The archive with Zip64 end records, too, the locator leading to `aside` bytes behind them.
-std::string withZip64End(std::string archive, uint64_t aside = 0) {
+// The archive with Zip64 end records, too, the locator leading to `aside` bytes behind them, and
+// the first one going on with `more`.
+std::string withZip64End(std::string archive, uint64_t aside = 0, const std::string& more = "") {
     const size_t at = archive.size() - zipEndSize;
     const auto* end = reinterpret_cast<const uint8_t*>(&archive[at]);
     std::string records;
@@ -57,12 +58,13 @@ std::string withZip64End(std::string archive, uint64_t aside = 0) {
             records += static_cast<char>(value);
     };
     put(zipEnd64, 4);
-    put(zipEnd64Size - 12, 8);
+    put(zipEnd64Size - 12 + more.size(), 8);
     put(45 << 16 | 45, 4);
     put(0, 8);
     for (const uint64_t value : {uint32_t{zipGet16(end + 8)}, uint32_t{zipGet16(end + 10)},
                                  zipGet32(end + 12), zipGet32(end + 16)})
         put(value, 8);
+    records += more;
     put(zipLocator64, 4);
     put(0, 4);
     put(at + aside, 8);
@@ -225,6 +227,61 @@ TEST_CASE("behind an archive may stand anything but a further one") {
     CHECK(log.text() == found);
 }
 
+TEST_CASE("nothing within an archive leads others to another directory") {
+    using namespace std::string_literals;
+    const std::string locator = "PK\6\7"s + std::string(16, '\0'), none;
+    // One stored member, whose record ends with a comment.
+    const auto archive = [](const std::string& data, const std::string& comment) {
+        std::string bytes = makeArchive({{"a", data}}, false);
+        const size_t end = bytes.size() - zipEndSize;
+        bytes[bytes.rfind("PK\1\2") + 32] = static_cast<char>(comment.size());
+        bytes[end + 12] += static_cast<char>(comment.size());
+        return bytes.insert(end, comment);
+    };
+    const std::string plain = archive(none, none);
+    const size_t directory = plain.size() - plain.find("PK\7\x08");
+    const auto before = [&](size_t distance) {
+        const std::string behind(distance - directory - locator.size(), '\0');
+        return archive(std::string(500000, '\0') + locator + behind, none);
+    };
+    // An end record whose comment has so many bytes.
+    const auto end = [](size_t comment) {
+        return "PK\5\6"s + std::string(16, '\0') + static_cast<char>(comment) + '\0';
+    };
+    const auto commented = [&plain](const std::string& comment, size_t length) {
+        std::string bytes = plain + comment;
+        bytes[plain.size() - 2] = static_cast<char>(length);
+        return bytes;
+    };
+    const struct {
+        const char* what;
+        std::string bytes;
+        bool sound;
+    } cases[] = {
+        {"a locator that others find", before(65557), false},
+        {"a locator too far from the end", before(65558), true},
+        {"a locator of another disk", archive("PK\6\7 is a locator", none), true},
+        {"a locator before the archive's own", withZip64End(archive(locator, none)), false},
+        {"a locator in the archive's comment", commented(locator, locator.size()), false},
+        {"a locator behind the archive", plain + locator + std::string(60000, '\0'), false},
+        {"an archive as a member", archive(archive("1", none), none), true},
+        {"an end record in a member that seems to end the file",
+         archive(end(directory + 1), none) + "\n", false},
+        {"a cut comment", commented("cut", 4), false},
+        {"a member's comment", archive(none, "PK"), true},
+        {"an end record in a member's comment", archive(none, "PK\5\6"), false},
+        {"a Zip64 end record in a member's comment", archive(none, "PK\6\6"), false},
+        {"a locator in a member's comment", archive(none, locator), false},
+        {"further data of the Zip64 end", withZip64End(plain, 0, "PK"), true},
+        {"an end record in that data", withZip64End(plain, 0, "PK\5\6"), false},
+    };
+    for (const auto& test : cases) {
+        INFO(std::string(test.what));
+        TestLog log;
+        CHECK(openZip(test.bytes, true)->checkIntegrity() == test.sound);
+    }
+}
+
 TEST_CASE("damaged archives fail with an event") {
     opcOptions early;
     early.lateHeaders = false;
@@ -279,9 +336,6 @@ TEST_CASE("damaged archives fail with an event") {
         for (const bool arriving : {false, true})
             CHECK(outcome(patched(zip64, zip64.size() - 10, std::string(size, '\xFF')), arriving) ==
                   "");
-    std::string commented = patched(stored, second + 32, "\x14");
-    commented[end + 12] += 20;
-    commented.insert(end, "PK\6\7"s + std::string(16, '\0'));
     const std::string twins = makeArchive({{"a1", ""}, {"b2", ""}});
     struct Case {
         const char* what;
@@ -313,7 +367,6 @@ TEST_CASE("damaged archives fail with an event") {
         {"an end that leads elsewhere", patched(zip64, zip64.size() - 6, "\1"), true,
          "(refused by the check)"},
         {"a locator that leads elsewhere", withZip64End(stored, 1), true, "(refused by the check)"},
-        {"a locator as a member's comment", commented, true, "(refused by the check)"},
         {"directory offset beyond the end", patched(stored, end + 18, "\x7f"), false,
          "Failed to load central"},
         {"size beyond the directory", patched(stored, second + 22, "\x7f"), false,
