@@ -41,6 +41,17 @@ def sheets(*arguments):
     return mono_printer.sheets(data)
 
 
+def picture(page, image, data, width, height):
+    """A path that shows a part of an image, whose size on the page is given."""
+    png = io.BytesIO()
+    image.save(png, "png", dpi=(96, 96))
+    page.add(
+        f'<Path Data="{data}"><Path.Fill><ImageBrush Viewbox="0,0,{image.width},{image.height}" '
+        f'ImageSource="{page.resource("/a.png", png.getvalue())}" Viewport="0,0,{width},{height}" '
+        'ViewboxUnits="Absolute" ViewportUnits="Absolute"/></Path.Fill></Path>'
+    )
+
+
 def tones(side):
     """The mean gray of every square of the screen's size."""
     return np.asarray(side.convert("L").reduce(16), dtype=int)
@@ -60,18 +71,11 @@ class SampleModule(unittest.TestCase):
         self.assertLess(gaps.max(), 32)
 
     def test_a_gray_has_the_same_dots_as_a_colour_and_as_an_image(self):
-        png = io.BytesIO()
-        picture = Image.new("RGB", (64, 64), (90, 90, 90))
-        picture.putpixel((0, 0), (0, 0, 0))  # outside the shape
-        picture.save(png, "png", dpi=(96, 96))
+        image = Image.new("RGB", (64, 64), (90, 90, 90))
+        image.putpixel((0, 0), (0, 0, 0))  # outside the shape
         document = Document()
         document.page(INCH, INCH).add(rectangle(16, 24, 88, 80, "#5A5A5A"))
-        page = document.page(INCH, INCH)
-        page.add(
-            '<Path Data="M 16,24 H 88 V 80 H 16 z"><Path.Fill><ImageBrush Viewbox="0,0,64,64" '
-            f'ImageSource="{page.resource("/a.png", png.getvalue())}" Viewport="0,0,96,96" '
-            'ViewboxUnits="Absolute" ViewportUnits="Absolute"/></Path.Fill></Path>'
-        )
+        picture(document.page(INCH, INCH), image, "M 16,24 H 88 V 80 H 16 z", INCH, INCH)
         solid, image = (sheet.sides[0] for sheet in sheets(document))
         self.assertEqual(set(tones(solid)[6:15, 4:16].flat), {90})
         self.assertEqual(solid.tobytes(), image.tobytes())
@@ -119,6 +123,18 @@ class SampleModule(unittest.TestCase):
         dots = np.asarray(sheets(document)[0].sides[0].convert("L")) == 0
         for marked in dots[:300].any(axis=1), dots[300:].any(axis=0):
             self.assertEqual({place % 16 for place in np.flatnonzero(marked)}, set(range(16)))
+
+    def test_without_a_module_reduced_pictures_keep_lines_and_enlarged_ones_sharp_edges(self):
+        image = Image.new("RGB", (64, 64), "white")
+        for x in range(3, 64, 7):
+            image.paste("black", (x, 0, x + 1, 64))
+        for width in 12, INCH:
+            document = Document()
+            picture(document.page(INCH, INCH), image, f"M 0,0 H {width} V 12 H 0 z", width, 12)
+            row = np.asarray(Job(document).sides[0].convert("L"), dtype=int)[10]
+            self.assertEqual(np.count_nonzero(np.diff(row < 255)), 2 * 9, width)
+            if width == INCH:
+                self.assertEqual(set(row), {0, 255})
 
     def test_both_sides_copies_and_another_resolution_also_on_a_ppd_printer(self):
         document = Document()
