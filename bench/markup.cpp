@@ -6,6 +6,7 @@
 #include "config/test_configuration.h"
 #include "foundation/file_streams.h"
 #include "foundation/xml_reader.h"
+#include "host/heap.h"
 #include "markup/elements/fixed_page.h"
 #include "markup/factory.h"
 #include "measure.h"
@@ -88,7 +89,7 @@ void benchGrouping() {
 }  // namespace
 
 int main() {
-    useHeapOfJobs();
+    hostPrepareHeap();
     cmnErrorLog log;
     log.activate();
     benchParse();

@@ -1,17 +1,7 @@
 #pragma once
 
-#include <malloc.h>
-
 #include <chrono>
 #include <cstdio>
-
-// Sets the heap up as in the program that runs jobs.
-inline void useHeapOfJobs() {
-    mallopt(M_TOP_PAD, 64 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_MXFAST, 0);
-    mallopt(M_MMAP_THRESHOLD, 4 << 20);
-}
 
 // Seconds that one call of `work` takes: the best of several calls, at least `least` seconds long
 // in all, so that a disturbed run does not count.

@@ -11,6 +11,7 @@
 #include <map>
 #include <span>
 
+#include "host/heap.h"
 #include "measure.h"
 #include "opentype/test_fonts.h"
 #include "tests/heavy_pages.h"
@@ -278,7 +279,7 @@ void measure(const Kind& kind, const std::string& document, const std::string& f
 }  // namespace
 
 int main(int count, char** words) {
-    useHeapOfJobs();
+    hostPrepareHeap();
     std::vector<std::string> formats{"rgb24", "gray1", "cmyk32", "cmyk4", "cmyk12"}, chosen, parts;
     for (const std::string word : std::span(words, static_cast<size_t>(count)).subspan(1))
         (std::ranges::count(formats, word) ? chosen : parts).push_back(word);

@@ -17,6 +17,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "host/heap.h"
 #include "measure.h"
 #include "photograph.h"
 #include "tests/heavy_pages.h"
@@ -93,7 +94,7 @@ Contents photographs(int count) {
 }  // namespace
 
 int main(int count, char** words) {
-    useHeapOfJobs();
+    hostPrepareHeap();
     const Contents photograph{{"a.tif", pictureTiff(1600, 1200)}};
     const Contents hatch{{"a.tif", pictureTiff(16, 16)}};
     const struct {

@@ -1,6 +1,5 @@
 // The program behind ./print.
 
-#include <malloc.h>
 #include <poll.h>
 #include <signal.h>
 #include <unistd.h>
@@ -10,6 +9,7 @@
 #include <new>
 
 #include "host/file.h"
+#include "host/heap.h"
 #include "host/job.h"
 #include "host/objects.h"
 #include "platform/module.h"
@@ -117,13 +117,7 @@ bool print(const Arguments& arguments, std::string& outcome) {
 }  // namespace
 
 int main(int count, char** texts) try {
-    // Pages are built from millions of small blocks: the heap grows in large steps, keeps what it
-    // has, and joins freed blocks at once, which is faster than all of them again and again.
-    mallopt(M_TOP_PAD, 64 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_MXFAST, 0);
-    // Bitmaps are made and freed all the time, too; fresh pages of the system are slow.
-    mallopt(M_MMAP_THRESHOLD, 4 << 20);
+    hostPrepareHeap();
     // A reader that has gone and a limit on files are failed writes.
     signal(SIGPIPE, SIG_IGN);
     signal(SIGXFSZ, SIG_IGN);
