@@ -7,8 +7,8 @@
 #include "foundation/rect.h"
 #include "tree/shape.h"
 
-// What the edges of a figure are there for. The one that closes it is always there for filling; it
-// is stroked only when the figure is closed.
+// What the edges of a figure are there for. The one that closes an open figure is there for filling
+// alone; it is marked like the edges before it, and eachLine() leaves it out.
 enum xamlEdgeUse : uint8_t {
     xamlEdgeFilled = 0x1,
     xamlEdgeStroked = 0x2,

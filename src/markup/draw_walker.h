@@ -54,8 +54,6 @@ class xamlStDraw : public xamlSt, public pntDrawContext, public pntMemUser {
         if (group)
             groupHints |= hints;
     }
-
-  private:
 };
 
 // Held by a brush while it draws its content with the walker of its element.

@@ -32,6 +32,8 @@ void draw(xamlElement& element, const cmnRectInt& rect, xamlStDraw& walker, pntB
           pntBitmap& target) {
     constexpr int32_t kPixels = 1 << 19;  // of a slice, 2 MB
     constexpr int32_t kRows = 24;         // whole rows also of planes of lower resolution
+    // The box around a line at a slant is almost empty, so slices pay long before it has as many
+    // pixels as one of them.
     const bool sliced = cmnRectArea(rect) > kPixels / 8 && needsBitmaps(element);
     // Never high, since the box around a line at a slant is small in a low slice.
     const int32_t rows = std::clamp(kPixels / (rect.x1 - rect.x0) / kRows, 1, 5) * kRows;
