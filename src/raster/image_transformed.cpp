@@ -238,8 +238,7 @@ bool convertsFirst(const Task& task, pntFilter filter, bool isOffered) {
     const bool interpolates = filter != pntFilter::Nearest;
     if (!pntFormatNeedsConversion(image, task.drawnFormat, task.profile))
         return false;
-    if (isOffered ||
-        (interpolates && (!pntCanInterpolate(image.nativeFormat().planes[0]) || task.hasHoles)))
+    if (isOffered || (interpolates && !pntCanInterpolate(image.nativeFormat().planes[0])))
         return true;
     if (interpolates && image.isPremultiplied())
         return false;  // interpolated with their alpha, colours don't fray
@@ -254,7 +253,9 @@ Way chooseWay(const Task& task) {
     const pntImageLayout& layout = task.layout;
     const Frame& frame = task.frame;
     Way way{};
-    way.filter = filterKind(layout, task.context.configuration);
+    // Mixed with what stands in its holes, the colours of an image would get a rim.
+    way.filter =
+        task.hasHoles ? pntFilter::Nearest : filterKind(layout, task.context.configuration);
     way.isOffered = task.context.output.hasImageDraw() &&
                     task.bytesFor(layout.view, true) <= task.image.manager.limit();
     way.convertsFirst = convertsFirst(task, way.filter, way.isOffered);
@@ -395,11 +396,8 @@ void Drawing::transferPlane(const pntBitmap& source, uint32_t index, const cmnRe
     } else if (way_.aligned) {
         way_.aligned->draw(format, from, inView, piece, to, {inBitmaps.x0, inBitmaps.y0});
     } else {
-        // An interpolated hole would have a rim.
-        const bool sharp = hasHoles && index > 0 && format.flags & pntPlaneAlpha;
-        pntResample(sharp ? pntFilter::Nearest : way_.filter, way_.mapping, format,
-                    {from, inView.x, inView.y}, to, frame.bitmaps.x0, frame.bitmaps.y0,
-                    spansWithin(way_.spans, inBitmaps));
+        pntResample(way_.filter, way_.mapping, format, {from, inView.x, inView.y}, to,
+                    frame.bitmaps.x0, frame.bitmaps.y0, spansWithin(way_.spans, inBitmaps));
         if (way_.filter != pntFilter::Nearest && from.flags & pntPlanePremultiplied)
             pntLimitToAlpha(format, to, inBitmaps.y0, inBitmaps.y1);
     }

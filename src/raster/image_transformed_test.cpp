@@ -144,18 +144,21 @@ TEST_CASE("turned and mirrored images show each pixel in its place") {
     }
 }
 
-TEST_CASE("holes come out of the coverage, with and without alpha in the format") {
-    TestScene scene;
+TEST_CASE("holes come out of the coverage, and leave the colours beside them alone") {
     const std::vector<uint8_t> pixels{10, 20, 30, 255, 40, 50, 60, 0, 70, 80, 90, 255};
-    const auto image = scene.image(3, 1, kRgba8, pixels);
-    CHECK_FALSE(image->isAlpha());
-    CHECK(image->hasHoles());
-    const pntImagePlacement placement =
-        place(*image, [](cmnMatrix& m) { m.set(2, 0, 0, 1, 0, 5); });
-    for (const pntFormat_t* format : {&scene.colors.workFormat, &scene.colors.workAlphaFormat}) {
-        Canvas canvas = draw(scene, *image, placement, *format, 500, 500, {0, 5, 6, 6});
-        CHECK(canvas.pixels ==
-              std::vector<uint32_t>{0xFF0A141E, 0xFF0A141E, 0, 0, 0xFF46505A, 0xFF46505A});
+    for (uint32_t filter = 0; filter < 3; ++filter) {
+        TestScene scene(filter, filter);
+        const auto image = scene.image(3, 1, kRgba8, pixels);
+        CHECK_FALSE(image->isAlpha());
+        CHECK(image->hasHoles());
+        const pntImagePlacement placement =
+            place(*image, [](cmnMatrix& m) { m.set(2, 0, 0, 1, 0, 5); });
+        for (const pntFormat_t* format :
+             {&scene.colors.workFormat, &scene.colors.workAlphaFormat}) {
+            Canvas canvas = draw(scene, *image, placement, *format, 500, 500, {0, 5, 6, 6});
+            CHECK(canvas.pixels ==
+                  std::vector<uint32_t>{0xFF0A141E, 0xFF0A141E, 0, 0, 0xFF46505A, 0xFF46505A});
+        }
     }
 }
 
