@@ -3,6 +3,9 @@
 // A line is looked at along its longer direction, the major axis, and crossed step by step along
 // the other one: each row of a flat line, each column of a steep one, gets one run of pixels. Where
 // a run lies follows from the step alone, so that only steps are made whose runs may be seen.
+//
+// A line of one pixel takes those to which its points round. So it may stand half a pixel beside
+// its shape, and outside a clip that is as narrow.
 
 #include <algorithm>
 #include <cmath>

@@ -73,8 +73,27 @@ class StrokeConversion {
         return *path;
     }
 
+    // Whether the path's clip is a rectangle around all points.
+    bool isClippedAround(const xamlShape& line) const {
+        const xamlGeometry* clip = path_.clip();
+        if (!clip || clip->shape.figures.size() != 1)
+            return false;
+        const xamlFigure_t& figure = clip->shape.figures[0];
+        const float slack = static_cast<float>(cmnPixelSlack) / scale_;
+        const std::optional<cmnRect> rect = clip->figureRect(figure, {}, slack);
+        if (!rect || cmnRectIsEmpty(*rect) || !(figure.flags & xamlFigureFilled))
+            return false;
+        return std::ranges::all_of(line.points, [around = cmnRectInflate(*rect, slack)](cmnVec2 p) {
+            return cmnRectHolds(around, {p.x, p.y, p.x, p.y});
+        });
+    }
+
     void keepStroke() {
         cmnRef<xamlGeometry> data = line();
+        // The clip could only cut the line's width, and would cut all of it where the line's one
+        // pixel stands beside its points.
+        if (path_.pen->deviceThickness == 1 && isClippedAround(data->shape))
+            path_.setClip(nullptr);
         if (!path_.fill()) {
             path_.data = std::move(data);
             return;

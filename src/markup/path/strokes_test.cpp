@@ -131,6 +131,35 @@ TEST_CASE("every hairline prints, wherever it lies between the pixels") {
     CHECK(apart == 0);
 }
 
+TEST_CASE("the clip of a hairline cuts its length, never its width") {
+    const struct {
+        const char *line, *clip, *attributes;
+        int pixels;
+    } cases[] = {
+        // As narrow as the line.
+        {"v 64", "m -0.15,0 v 64 h 0.3 v -64 Z", "", 101},
+        {"v 64 v -32", "m -0.15,0 v 64 h 0.3 v -64 Z", "Fill='#FF0000'", 101},
+        {"v 64", "m -0.15,0 v 64 h 0.3 v -64 Z", "RenderTransform='0,1,-1,0,96,0'", 101},
+        {"v 32", "m -0.15,0 v 32 h 0.3 v -32 Z", "RenderTransform='2,0,0,2,0,0'", 101},
+        {"h 32 v 32 h -32 Z", "h 32 v 32 h -32 Z", "", 200},
+        // Shorter, or empty.
+        {"v 80", "m -9,0 v 64 h 18 v -64 Z", "", 101},
+        {"v 64", "v 64 v 0 v -64 Z", "", 0},
+    };
+    TestRender page(160, 160, TestRender::withThinStrokes());
+    page.resolution(150);
+    for (const auto& [line, clip, attributes, pixels] : cases) {
+        CAPTURE(std::string(line));
+        CAPTURE(std::string(attributes));
+        for (int i = 0; i < 16; ++i) {
+            const std::string start = "'M " + std::to_string(20 + i * 0.04) + ",4 ";
+            page.render("<Path Stroke='#000000' StrokeThickness='0.3' Data=" + start + line +
+                        "' Clip=" + start + clip + "' " + attributes + "/>");
+            CHECK(page.count(0) == pixels);
+        }
+    }
+}
+
 TEST_CASE("lines are as wide as the thinnest one in every direction, however they are squeezed") {
     TestRender page(200, 150, TestRender::withThinStrokes());
     page.resolution(300);
