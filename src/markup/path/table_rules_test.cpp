@@ -39,6 +39,7 @@ TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
         {rows, 4000},
         {columns, 4000},
         {black("F1 " + figures), 4000},
+        {black(figures), 4000},
         {"<Canvas RenderTransform='0.7,0,0,0.7,1,1'>" + rows + "</Canvas>", 2800},
         {"<Canvas RenderTransform='0,1,-1,0,125,0'>" + rows + "</Canvas>", 4000},
         {"<Canvas Clip='M 0,0 H 20 V 200 H 0 Z'>" + rows + "</Canvas>", 2000},
@@ -47,6 +48,10 @@ TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
         {black("F1 M 4,9.80 h 32 v 0.05 h -32 z M 4,9.85 h 32 v 0.05 h -32 z"), 100},
         // The border of one cell, and below it that of the whole row.
         {black("M 4,9.68 h 9.6 v 0.18 h -9.6 z") + black(level(4, 9.85)), 130},
+        // A rule along an area of the same path, whose figures may run either way.
+        {black(level(4, 9.84) + "M 4,10 h 32 v 9.6 h -32 z"), 3000},
+        {black(level(4, 9.84) + "M 4,10 v 9.6 h 32 v -9.6 z"), 3000},
+        {black("F1 " + level(4, 9.84) + "M 4,10 v 9.6 h 32 v -9.6 z"), 3000},
     };
     TestRender page(400, 400, TestRender::withThinStrokes());
     page.resolution(300);
@@ -58,23 +63,28 @@ TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
 }
 
 TEST_CASE("thin rectangles that are no rules print as all shapes do") {
-    std::string figures, runs, rows, hatch, colors;
-    for (int i = 0; i < 41; ++i) {
+    std::string figures, runs, rows, hatch, hairlines, colors;
+    for (int i = 0; i < 42; ++i) {
         figures += level(4, 4 + i * 2.93);
         runs += black("M 4," + number(4 + i * 2.93) + " h 3 v 0.16 h -3 z");
         // An area, and a slope.
         rows += level(4 + i * 0.1, 4 + i * 0.16);
         hatch += level(4, 4 + i * 0.226);
+        hairlines += "M 4," + number(3.95 + i * 0.4) + " h 32 v 0.1 h -32 z ";
         colors += "<Path Fill='#" + std::to_string(100000 + i * 10101) + "' Data='" +
                   upright(4 + i * 0.16, 4) + "'/>";
     }
     const std::string contents[] = {
-        black(figures),  // even-odd
+        // Joined to shapes that cut them out, or to others than rectangles.
+        black(figures + upright(9, 4)),
+        black(figures + "M 2,2 h 40 v 130 h -40 z"),
+        black(figures + "M 60,9 h 9 l 0,9 z"),
         black("F1 " + figures, "Opacity='0.5'"),
         "<Path Fill='#80000000' Data='F1 " + figures + "'/>",
         runs,
         black("F1 " + rows),
         black("F1 " + hatch),
+        black(hairlines),
         colors,
         black("F1 M 4,9 h 99 v 0 h -99 z M 4,20 h 99 v 9 h -99 z"),
     };
