@@ -96,6 +96,18 @@ MeteredPage nestedPrograms() {
         {{"f.ttf", testPrograms(glyphs, subroutines)}}};
 }
 
+// A picture of one bit a pixel, which shows nothing.
+MeteredPage interlaced(uint32_t width, uint32_t height) {
+    const TestFolder folder;
+    folder.write("a.pbm", "P4\n" + std::to_string(width) + " " + std::to_string(height) + "\n" +
+                              std::string(size_t{(width + 7) / 8} * height, '\0'));
+    if (!folder.run("pnmtopng -interlace a.pbm > a.png 2> log"))
+        std::fprintf(stderr, "pnmtopng failed\n");
+    return {filled("<ImageBrush ImageSource='/a.png' " + kAbsolute +
+                   "Viewbox='0,0,1,99' Viewport='0,0,9,9'/>"),
+            {{"a.png", folder.read("a.png")}}};
+}
+
 struct Kind {
     const char* name;
     std::function<MeteredPage()> page;
@@ -254,6 +266,8 @@ std::vector<Kind> kinds() {
          300,
          {},
          false},
+        {"interlaced PNG", [] { return interlaced(16'000, 16'000); }, 300, {}, false},
+        {"interlaced, narrow", [] { return interlaced(1, 1'000'000); }, 300, {}, false},
         {"wide JPEG XR", [] { return widePictures(4); }, 300, {}, false},
         {"wider than the budget", [] { return widePictures(6); }, 300, {}, false},
     };

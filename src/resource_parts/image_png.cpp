@@ -380,11 +380,13 @@ class InterlacedReader : public xpsImageReader {
   private:
     void decode(uint32_t begin, uint32_t end, uint8_t* rows, uint64_t stride) {
         File file(image_, info_);
+        // Each pass brings a part of the rows, and spreads it over others pixel by pixel. The
+        // shortest row takes as long as 8 bytes.
+        const uint64_t bytes = 8 + std::max<uint64_t>(rowBytes(), info_.width) / 4;
         file.run([&] {
             for (int pass = 0; pass < PNG_INTERLACE_ADAM7_PASSES; ++pass)
                 for (uint32_t y = 0; y < height; ++y) {
-                    // Each pass brings a part of the rows, and spreads it over others.
-                    cmnMeter::charge(cmnCost::pngByte, rowBytes() / 4);
+                    cmnMeter::charge(cmnCost::pngByte, bytes);
                     png_read_row(file.png,
                                  y >= begin && y < end ? rows + (y - begin) * stride : nullptr,
                                  nullptr);

@@ -1,3 +1,4 @@
+#include "foundation/meter.h"
 #include "resource_parts/test_images.h"
 
 namespace {
@@ -90,6 +91,24 @@ TEST_CASE("PNG images of every kind decode as pngtopnm does") {
         }
         checkRectangles(*image);
     }
+}
+
+TEST_CASE("interlaced PNG images are charged by pixels and rows, however few bytes these have") {
+    TestFolder folder;
+    TestImages images;
+    const auto workOf = [&](uint32_t width, uint32_t height, uint32_t highest) {
+        folder.write("in.pnm", writePixmap(testPixmap(width, height, 1, highest)));
+        REQUIRE(folder.run("pnmtopng -interlace in.pnm > a.png 2> log"));
+        const auto image = images.open(opcKindPng, folder.read("a.png"));
+        cmnAllowance allowance = cmnAllowance::ofMadePage();
+        {
+            const cmnMeter page(allowance);
+            decodeWhole(*image);
+        }
+        return cmnAllowance::ofMadePage().work - allowance.work;
+    };
+    CHECK(workOf(400, 300, 1) > workOf(400, 300, 255) / 2);
+    CHECK(workOf(1, 5000, 1) > 50 * 5000);
 }
 
 TEST_CASE("damaged PNG images fail with an event") {
