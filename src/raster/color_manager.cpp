@@ -81,10 +81,10 @@ class PaletteView : public pntBitmapStatic {
 
 pntColorMgr::pntColorMgr(const cfgBase& configuration, pntOut& output, pntMemMgr& memory)
     : pntMemUser(memory),
+      configuration(configuration),
       output(output),
       colors(output, configuration),
       textures(output, configuration),
-      configuration_(configuration),
       scratch_(alphaFormat, 0, 0, *this, 255) {}
 
 pntColorMgr::~pntColorMgr() {
@@ -150,7 +150,7 @@ uint32_t pntColorMgr::addProfile(xpsProfile* profile) {
 
 bool pntColorMgr::setProfileBlend(xpsProfile* profile) {
     if (!profile) {
-        const bool linear = configuration_.blendColorSpace() == 1;
+        const bool linear = configuration.blendColorSpace() == 1;
         blend_ = profileBuiltIn(linear ? pntSpaceScrgb : pntSpaceSrgb);
         return true;
     }

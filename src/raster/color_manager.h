@@ -90,6 +90,7 @@ class pntColorMgr : public pntMemUser, public xpsProfileOwner, public pntPageFor
     cmnRef<pntTexture> textureImage(const pntBitmap& image, const pntFormat_t& format,
                                     const cmnRect& bounds, uint32_t& hints);
 
+    const cfgBase& configuration;
     pntOut& output;
     pntColorCache colors;
     pntTextureCache textures;
@@ -104,7 +105,6 @@ class pntColorMgr : public pntMemUser, public xpsProfileOwner, public pntPageFor
     bool convertToScratch(const pntBitmap& image, const pntFormat_t& target, const cmnRect& bounds,
                           uint32_t& hints);
 
-    const cfgBase& configuration_;
     uint32_t nextProfileId_ = pntSpaceFirstFree;
     uint32_t nextFormatId_ = pntFormatFirstFree;
     std::vector<xpsProfile*> profiles_;  // those that call this their owner

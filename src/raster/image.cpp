@@ -8,6 +8,7 @@
 
 #include "bitmap/output.h"
 #include "bitmap/palette.h"
+#include "config/config.h"
 #include "foundation/attempt.h"
 #include "raster/color_encode.h"
 #include "raster/color_manager.h"
@@ -129,8 +130,12 @@ uint32_t pntImage::stepFor(const cmnMatrix& matrix) {
 // ------------------------------------------------------------------------------- transparency
 
 bool pntImage::isAlpha() {
-    if (!isAlphaTested_ && xpsImage::isAlpha())
+    if (!isAlphaTested_ && xpsImage::isAlpha()) {
         testAlpha();
+        const cfgBase& configuration = colors_.configuration;
+        if (configuration.imageTransformUpscale() || configuration.imageTransformDownscale())
+            isPartlyTransparent_ = !isOpaque_;  // at the edges of holes
+    }
     isAlphaTested_ = true;
     return isPartlyTransparent_;
 }

@@ -42,7 +42,8 @@ class pntImage : public xpsImage, public pntMemUser {
              cmnStream* data = nullptr);
     ~pntImage() override;
 
-    // Whether some pixel is partly transparent. May decode the image, once.
+    // Whether some pixel is partly transparent, or comes to be so where pixels are mixed. May
+    // decode the image, once.
     bool isAlpha() override;
     // Whether some are transparent, but none partly.
     bool hasHoles() { return !isAlpha() && !isOpaque_; }
@@ -93,9 +94,9 @@ class pntImage : public xpsImage, public pntMemUser {
     // next call.
     pntLockedBitmap loadNative(const cmnRectInt& region, uint32_t step = 1);
     // The same in another format, with colours read in the given profile or, when null, the image's
-    // own.
-    pntImageClrCnvrted& getClrCnvrted(const pntFormat_t& format, xpsProfile* profile,
-                                      uint32_t step = 1);
+    // own. Premultiplied where it has alpha, if wanted.
+    pntImageClrCnvrted& getClrCnvrted(const pntFormat_t& format, xpsProfile* profile, uint32_t step,
+                                      bool isPremultiplied);
 
     uint32_t addRef(uint32_t n = 1) override;
     uint32_t release(uint32_t n = 1) override;

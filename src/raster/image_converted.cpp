@@ -118,12 +118,13 @@ void pntImageConvert(pntImage& image, const pntBitmap& source, pntBitmap& destin
 // ---------------------------------------------------------------------------------------- copies
 
 pntImageClrCnvrted::pntImageClrCnvrted(pntImage& image, const pntFormat_t& format,
-                                       xpsProfile* profile, uint32_t step)
+                                       xpsProfile* profile, uint32_t step, bool isPremultiplied)
     : pntMemUser(image.manager),
       image_(image),
       format_(format),
       profile_(profile),
       step_(step),
+      isPremultiplied_(isPremultiplied),
       device_(image.colors().profileDev()) {
     if (profile && !image.colors().addProfile(profile))
         cmnErrorLog::Add(cmnAboutImages, cmnFailed, cmnRecordAndThrow,
@@ -134,9 +135,9 @@ pntImageClrCnvrted::pntImageClrCnvrted(pntImage& image, const pntFormat_t& forma
 pntImageClrCnvrted::~pntImageClrCnvrted() = default;
 
 bool pntImageClrCnvrted::matches(const pntFormat_t& format, const xpsProfile* profile,
-                                 uint32_t step) const {
-    return profile == profile_ && step == step_ && device_ == image_.colors().profileDev() &&
-           pntFormatEquals(format, format_);
+                                 uint32_t step, bool isPremultiplied) const {
+    return profile == profile_ && step == step_ && isPremultiplied == isPremultiplied_ &&
+           device_ == image_.colors().profileDev() && pntFormatEquals(format, format_);
 }
 
 void pntImageClrCnvrted::memoryReleased(pntMemBlk&) {
@@ -171,16 +172,19 @@ pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawC
     bitmap_->lock();
     pntLockedBitmap converted(bitmap_.get());
     pntImageConvert(image_, pntBitmapStatic(*native, region), *converted, profile_, context, hints);
+    if (isPremultiplied_)
+        converted->premultiply();
     isConverted_ = true;
     return converted;
 }
 
 pntImageClrCnvrted& pntImage::getClrCnvrted(const pntFormat_t& format, xpsProfile* profile,
-                                            uint32_t step) {
+                                            uint32_t step, bool isPremultiplied) {
     nativeFormat();
     for (const auto& copy : converted_)
-        if (copy->matches(format, profile, step))
+        if (copy->matches(format, profile, step, isPremultiplied))
             return *copy;
-    converted_.push_back(std::make_unique<pntImageClrCnvrted>(*this, format, profile, step));
+    converted_.push_back(
+        std::make_unique<pntImageClrCnvrted>(*this, format, profile, step, isPremultiplied));
     return *converted_.back();
 }

@@ -12,10 +12,11 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
   public:
     // The profile gives the colours their meaning; null: the image does.
     pntImageClrCnvrted(pntImage& image, const pntFormat_t& format, xpsProfile* profile,
-                       uint32_t step);
+                       uint32_t step, bool isPremultiplied);
     ~pntImageClrCnvrted() override;
 
-    bool matches(const pntFormat_t& format, const xpsProfile* profile, uint32_t step) const;
+    bool matches(const pntFormat_t& format, const xpsProfile* profile, uint32_t step,
+                 bool isPremultiplied) const;
 
     // Whether it should hold all that is shown of the image: when that is small, for the next who
     // draws it; else when bands need much of it, until the budget takes it from a page.
@@ -32,6 +33,7 @@ class pntImageClrCnvrted : public cmnHeapObject, public pntMemUser {
     const pntFormat_t format_;
     xpsProfile* const profile_;
     const uint32_t step_;
+    const bool isPremultiplied_;
     const xpsProfile* const device_;  // the page's device profile; they all share one colour space
     std::unique_ptr<pntBitmapManaged> bitmap_;
     bool isConverted_ = false;

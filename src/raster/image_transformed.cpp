@@ -217,15 +217,16 @@ struct Task {
         return pntBytesOf(image.nativeFormat(), region) +
                (isCopied ? pntBytesOf(drawnFormat, region) : 0);
     }
-    pntImageClrCnvrted& convertedCopy() const {
-        return image.getClrCnvrted(drawnFormat, profile, layout.step);
+    pntImageClrCnvrted& convertedCopy(bool isWeighted) const {
+        return image.getClrCnvrted(drawnFormat, profile, layout.step, isWeighted);
     }
 };
 
 // How it is drawn.
 struct Way {
     pntFilter filter;
-    bool isOffered;  // to the device module
+    bool isOffered;   // to the device module
+    bool isWeighted;  // colours are mixed by their alpha, else clear pixels would leave a rim
     bool convertsFirst;
     std::optional<pntAlignedTransfer> aligned;  // else the mapping counts
     pntImageMapping mapping;
@@ -240,25 +241,23 @@ bool convertsFirst(const Task& task, pntFilter filter, bool isOffered) {
         return false;
     if (isOffered || (interpolates && !pntCanInterpolate(image.nativeFormat().planes[0])))
         return true;
-    if (interpolates && image.isPremultiplied())
-        return false;  // interpolated with their alpha, colours don't fray
     if (image.isIndexedOrLowDepth() || areaOf(layout.view) >= areaOf(layout.rect))
         return false;
     // A band across an image at a slant shows little of a large part. Converting that pays only
     // once for all bands; the nearest pixels are the same either way.
-    return interpolates || layout.isAligned || task.convertedCopy().takesWhole(layout.view, true);
+    return interpolates || layout.isAligned ||
+           task.convertedCopy(false).takesWhole(layout.view, true);
 }
 
 Way chooseWay(const Task& task) {
     const pntImageLayout& layout = task.layout;
     const Frame& frame = task.frame;
     Way way{};
-    // Mixed with what stands in its holes, the colours of an image would get a rim.
-    way.filter =
-        task.hasHoles ? pntFilter::Nearest : filterKind(layout, task.context.configuration);
+    way.filter = filterKind(layout, task.context.configuration);
     way.isOffered = task.context.output.hasImageDraw() &&
                     task.bytesFor(layout.view, true) <= task.image.manager.limit();
-    way.convertsFirst = convertsFirst(task, way.filter, way.isOffered);
+    way.isWeighted = way.filter != pntFilter::Nearest && !way.isOffered && task.image.isAlpha();
+    way.convertsFirst = way.isWeighted || convertsFirst(task, way.filter, way.isOffered);
 
     const pntFormat_t& format = way.convertsFirst ? task.drawnFormat : task.image.nativeFormat();
     const bool isFast = std::all_of(format.planes, format.planes + format.planeCount,
@@ -313,7 +312,7 @@ cmnRectInt Drawing::sourceRegion(const cmnRectInt& piece) const {
 
 cmnRectInt Drawing::regionToConvert(const cmnRectInt& region) const {
     const bool isMuch = !layout.isAligned || 4 * areaOf(region) > areaOf(layout.view);
-    return convertedCopy().takesWhole(layout.view, isMuch) ? layout.view : region;
+    return convertedCopy(way_.isWeighted).takesWhole(layout.view, isMuch) ? layout.view : region;
 }
 
 void Drawing::run(pntBitmap& drawn, pntBitmap& mask) const {
@@ -335,6 +334,8 @@ void Drawing::draw(pntBitmap& pixels, pntBitmap& mask) const {
     if (!way_.aligned)
         pixels.clear();
     transfer(moved(boxOf(way_.spans), frame.bitmaps.x0, frame.bitmaps.y0), pixels);
+    if (way_.isWeighted)
+        pixels.undoPreMultAlpha();
     pntSpans spans = way_.spans;
     pntExtendCoveredSpans(pixels, spans, frame.edges);
     cover(mask, spans);
@@ -368,8 +369,9 @@ void Drawing::transfer(const cmnRectInt& piece, pntBitmap& drawn) const {
         }
     }
     const pntLockedBitmap source =
-        way_.convertsFirst ? convertedCopy().getBitmap(regionToConvert(region), context, hints)
-                           : image.loadNative(region, layout.step);
+        way_.convertsFirst
+            ? convertedCopy(way_.isWeighted).getBitmap(regionToConvert(region), context, hints)
+            : image.loadNative(region, layout.step);
     for (uint32_t i = 0; i < drawn.planeCount(); ++i)
         transferPlane(*source, i, piece, drawn);
 }
@@ -398,8 +400,6 @@ void Drawing::transferPlane(const pntBitmap& source, uint32_t index, const cmnRe
     } else {
         pntResample(way_.filter, way_.mapping, format, {from, inView.x, inView.y}, to,
                     frame.bitmaps.x0, frame.bitmaps.y0, spansWithin(way_.spans, inBitmaps));
-        if (way_.filter != pntFilter::Nearest && from.flags & pntPlanePremultiplied)
-            pntLimitToAlpha(format, to, inBitmaps.y0, inBitmaps.y1);
     }
 }
 

@@ -144,20 +144,44 @@ TEST_CASE("turned and mirrored images show each pixel in its place") {
     }
 }
 
-TEST_CASE("holes come out of the coverage, and leave the colours beside them alone") {
+TEST_CASE("holes come out of the coverage, with and without alpha in the format") {
+    TestScene scene;
     const std::vector<uint8_t> pixels{10, 20, 30, 255, 40, 50, 60, 0, 70, 80, 90, 255};
-    for (uint32_t filter = 0; filter < 3; ++filter) {
-        TestScene scene(filter, filter);
-        const auto image = scene.image(3, 1, kRgba8, pixels);
-        CHECK_FALSE(image->isAlpha());
-        CHECK(image->hasHoles());
-        const pntImagePlacement placement =
-            place(*image, [](cmnMatrix& m) { m.set(2, 0, 0, 1, 0, 5); });
-        for (const pntFormat_t* format :
-             {&scene.colors.workFormat, &scene.colors.workAlphaFormat}) {
-            Canvas canvas = draw(scene, *image, placement, *format, 500, 500, {0, 5, 6, 6});
-            CHECK(canvas.pixels ==
-                  std::vector<uint32_t>{0xFF0A141E, 0xFF0A141E, 0, 0, 0xFF46505A, 0xFF46505A});
+    const auto image = scene.image(3, 1, kRgba8, pixels);
+    CHECK_FALSE(image->isAlpha());
+    CHECK(image->hasHoles());
+    const pntImagePlacement placement =
+        place(*image, [](cmnMatrix& m) { m.set(2, 0, 0, 1, 0, 5); });
+    for (const pntFormat_t* format : {&scene.colors.workFormat, &scene.colors.workAlphaFormat}) {
+        Canvas canvas = draw(scene, *image, placement, *format, 500, 500, {0, 5, 6, 6});
+        CHECK(canvas.pixels ==
+              std::vector<uint32_t>{0xFF0A141E, 0xFF0A141E, 0, 0, 0xFF46505A, 0xFF46505A});
+    }
+}
+
+TEST_CASE("colours are mixed by what their pixels cover") {
+    // Yellow, but black where it is clear; with and without a soft edge.
+    for (const uint8_t edge : {255, 100}) {
+        for (uint32_t filter = 1; filter < 3; ++filter) {
+            TestScene scene(filter, filter);
+            const std::vector<uint8_t> pixels{255, 255, 0, 255, 255, 255, 0, edge,
+                                              0,   0,   0, 0,   0,   0,   0, 0};
+            const auto image = scene.image(4, 1, kRgba8, pixels);
+            CHECK(image->isAlpha());
+            const pntImagePlacement placement =
+                place(*image, [](cmnMatrix& m) { m.set(3, 0, 0, 1, 0, 5); });
+            const Canvas canvas = draw(scene, *image, placement, scene.colors.workAlphaFormat, 500,
+                                       500, {0, 5, 12, 6});
+            int seen = 0;
+            for (const uint32_t pixel : canvas.pixels) {
+                if (pixel >> 24 < 40)
+                    continue;
+                ++seen;
+                CHECK((pixel >> 16 & 255) >= 250);
+                CHECK((pixel >> 8 & 255) >= 250);
+                CHECK((pixel & 255) == 0);
+            }
+            CHECK(seen >= 5);
         }
     }
 }

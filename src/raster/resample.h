@@ -59,7 +59,7 @@ void pntResample(pntFilter filter, const pntImageMapping& mapping, const pntPlan
 // The weights of four neighbours for a position between the middle two, from 0 to 1.
 void pntCubicBSplineWeights(float position, float (&weights)[4]);
 
-// Premultiplied colour is never above its alpha. Files may say otherwise, and interpolation rounds
-// each sample on its own: this puts it right in some rows of a plane with interleaved alpha.
+// Premultiplied colour is never above its alpha. Where a file says otherwise, this puts it right in
+// some rows of a plane with interleaved alpha.
 void pntLimitToAlpha(const pntPlaneFormat_t& format, pntPlane_t& plane, int32_t firstRow,
                      int32_t endRow);
