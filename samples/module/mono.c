@@ -137,7 +137,7 @@ static int32_t imageTexture(void* module, uint32_t hints, const IMO_BITMAP* imag
 
 /* A real printer has screens that were tuned for it. In this one, each further dot lies as far from
  * the others as it can. In light grays that would leave every second row and column empty, and thin
- * rules would vanish there; so half of the rows and half of the columns are moved by a pixel. */
+ * rules would vanish there; so every four rows are moved on by a pixel, and so are the columns. */
 static int32_t loadScreen(Printer* printer) {
     struct Screens {
         ImxScreenFile file;
@@ -151,8 +151,8 @@ static int32_t loadScreen(Printer* printer) {
     };
     for (int y = 0; y < SCREEN_SIZE; ++y) {
         for (int x = 0; x < SCREEN_SIZE; ++x) {
-            const int column = (x + 2 * y / SCREEN_SIZE) % SCREEN_SIZE;
-            const int row = y + 2 * column / SCREEN_SIZE;
+            const int column = (x + 4 * y / SCREEN_SIZE) % SCREEN_SIZE;
+            const int row = y + 4 * column / SCREEN_SIZE;
             int rank = 0;
             for (int bit = 1; bit < SCREEN_SIZE; bit *= 2)
                 rank = 4 * rank + ((column ^ row) & bit ? 2 : 0) + (column & bit ? 1 : 0);

@@ -119,7 +119,7 @@ class SampleModule(unittest.TestCase):
         for i in range(16):
             place = 17 * i * pixel  # each in another row or column of the screen
             for rule in f"M 0,{8 + place:.2f} h 96", f"M {100 + place:.2f},100 v 90":
-                page.add(f'<Path Data="{rule}" Stroke="#E0E0E0" StrokeThickness="{pixel}"/>')
+                page.add(f'<Path Data="{rule}" Stroke="#EEEEEE" StrokeThickness="{pixel}"/>')
         dots = np.asarray(sheets(document)[0].sides[0].convert("L")) == 0
         for marked in dots[:300].any(axis=1), dots[300:].any(axis=0):
             self.assertEqual({place % 16 for place in np.flatnonzero(marked)}, set(range(16)))
