@@ -118,15 +118,9 @@ void xamlTile::repeatEdges(const xamlTiler& tiler) {
     using Span = xamlTiler::Span;
     xamlTileRows rows(pixels_, coverage_);
     const int32_t width = part.x1 - part.x0, height = part.y1 - part.y0;
-    std::vector<Span> spans(static_cast<size_t>(height));
-    for (int32_t y = 0; y < height; ++y) {
-        Span& span = spans[static_cast<size_t>(y)];
-        span = tiler.innerSpan(part.y0 + y);
-        span.start = std::max(span.start - part.x0, 0);
-        span.end = std::min(span.end - part.x0, width);
-        if (span.isEmpty())
-            span = {};
-    }
+    std::vector<Span> spans;
+    for (int32_t y = part.y0; y < part.y1; ++y)
+        spans.push_back(tiler.innerSpan(part.x0, y, width));
     cmnMeter::charge(cmnCost::tileRow, 8 * spans.size());
     const auto sideways = [&](bool steep) {
         for (int32_t y = 0; y < height; ++y) {

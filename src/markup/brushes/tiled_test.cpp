@@ -509,7 +509,9 @@ TEST_CASE("a hairline on the edge of a slanted tile is not dotted") {
 TEST_CASE("transparent tiles meet without a seam") {
     Pictures page(150, 130);
     for (const char* size : {"20.3,20.3", "90.3,70.6", "3e7,3e7"}) {
-        for (const char* transform : {"1,0,0,1,0,0", "1,1,-1,1,0,0"}) {
+        // The last three have an edge that is all but level.
+        for (const char* transform : {"1,0,0,1,0,0", "1,1,-1,1,0,0", "-0.4,1,-1,6e-17,0,0",
+                                      "-1,-1e-16,-0.4,-1,0,0", "0.4,-1,1,-2e-16,0,0"}) {
             CAPTURE(std::string(size) + " " + transform);
             page.render(page.everywhere(Pictures::visualBrush(
                 std::string("Viewbox='0,0,20,20' TileMode='FlipXY' Viewport='0,0,") + size +

@@ -123,13 +123,13 @@ void xamlTiler::eachVisible(const cmnRectInt& rect,
     }
 }
 
-xamlTiler::Span xamlTiler::innerSpan(int32_t y) const {
+xamlTiler::Span xamlTiler::innerSpan(int32_t x, int32_t y, int32_t width) const {
     // Tiles are rendered in single precision.
     const double margin = cmnPixelSlack / 4 + std::max(size_.x, size_.y) * 4 * FLT_EPSILON;
-    Span span{cmnIntMin, cmnIntMax};
+    Span span{0, width};
     for (const Axis& axis : {across_, down_}) {
         const double place =
-            axis.at({corner_.x + cmnPixelMiddle(0), corner_.y + cmnPixelMiddle(y)});
+            axis.at({corner_.x + cmnPixelMiddle(x), corner_.y + cmnPixelMiddle(y)});
         const double low = (std::fabs(axis.x) + std::fabs(axis.y)) * margin, high = 1 - low;
         if (axis.x == 0) {
             if (place < low || place > high)
@@ -142,7 +142,7 @@ xamlTiler::Span xamlTiler::innerSpan(int32_t y) const {
             span.start = start;
             span.steepStart = isSteep;
         }
-        if (const int32_t end = cmnFloorToInt(to) + 1; end < span.end) {
+        if (const int32_t end = cmnCeilToInt(to); end < span.end) {
             span.end = end;
             span.steepEnd = isSteep;
         }

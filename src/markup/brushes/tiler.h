@@ -87,8 +87,7 @@ class xamlTiler {
     void eachVisible(const cmnRectInt& rect,
                      const std::function<void(const Visible&)>& visit) const;
 
-    // In a row of a slanted tile whose box begins at (0, 0): the pixels whose middle lies inside,
-    // and not on an edge as far as rounding can tell.
+    // Some pixels of a row, counted from a given one.
     struct Span {
         int32_t start = 0;
         int32_t end = 0;
@@ -97,7 +96,9 @@ class xamlTiler {
         bool steepEnd = false;
         bool isEmpty() const { return start >= end; }
     };
-    Span innerSpan(int32_t y) const;
+    // Of `width` pixels from (x, y) on, in a slanted tile whose box begins at (0, 0): those whose
+    // middle lies inside, and not on an edge as far as rounding can tell.
+    Span innerSpan(int32_t x, int32_t y, int32_t width) const;
 
   private:
     // One coordinate of the lattice, whose integers are the edges between tiles.
