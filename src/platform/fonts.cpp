@@ -107,6 +107,32 @@ struct Placement {
     }
 };
 
+// Adds what the library takes for all rows of pixels, or for all columns: it sorts the edges of
+// each, and goes through all points once more for every so many. False where one has more edges
+// than it sorts in reasonable time.
+bool addRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows, uint64_t& work) {
+    constexpr int64_t edgesMax = 100;
+    std::vector<int32_t> changes(rows + 1);
+    for (int contour = 0, first = 0; contour < outline.n_contours; ++contour) {
+        const int last = outline.contours[contour];
+        for (int i = first, before = last; i <= last; before = i++) {
+            const auto [from, to] =
+                std::minmax(outline.points[before].*axis, outline.points[i].*axis);
+            ++changes[size_t(from / 64)];
+            --changes[size_t(to / 64 + 1)];
+        }
+        first = last + 1;
+    }
+    int64_t edges = 0;
+    for (const int32_t change : changes) {
+        edges += change;
+        if (edges > edgesMax)
+            return false;
+        work += uint64_t(edges * (edges + outline.n_points / 32));
+    }
+    return true;
+}
+
 // Called by the library, through which nothing may be thrown: the outline has room already.
 struct Recorder {
     Placement place;
@@ -205,16 +231,15 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     if (!(std::fabs(left) < 1e9 && std::fabs(top) < 1e9 && width < sideMax && height < sideMax &&
           width * height < pixelsMax))
         return ERROR_INVALID_PARAMETER;
-    FT_Pos climbed = 0;
     for (int i = 0; i < outline->n_points; ++i) {
         FT_Vector& p = outline->points[i];
         p = {std::lround((place.x(p) - left) * 64), std::lround((top + height - place.y(p)) * 64)};
-        climbed += i ? std::labs(p.y - outline->points[i - 1].y) : 0;
     }
-    // The library goes through all points once more for every so many crossings of edges and rows,
-    // but gives up soon where one row has too many.
-    const auto points = uint64_t(outline->n_points);
-    bitmap.work = points * 40 + uint64_t(climbed) / 64 * (16 + points / 32);
+    uint64_t work = uint64_t(outline->n_points) * 40;
+    if (!addRows(*outline, &FT_Vector::y, size_t(height), work) ||
+        !addRows(*outline, &FT_Vector::x, size_t(width), work))
+        return ERROR_INVALID_PARAMETER;
+    bitmap.work = work;
 
     bitmap.x = int32_t(left);
     bitmap.y = int32_t(top);
@@ -230,11 +255,7 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     target.pixel_mode = FT_PIXEL_MODE_MONO;
     // Full stops narrower than a pixel are drawn, too, and the ends of thin strokes.
     outline->flags |= FT_OUTLINE_INCLUDE_STUBS;
-    const FT_Error error = FT_Outline_Get_Bitmap(font.file.library, outline, &target);
-    if (error != FT_Err_Raster_Overflow)
-        return font.file.memory.outcome(error);
-    bitmap.work = points * 200;
-    return ERROR_INVALID_PARAMETER;
+    return font.file.memory.outcome(FT_Outline_Get_Bitmap(font.file.library, outline, &target));
 }
 
 platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,

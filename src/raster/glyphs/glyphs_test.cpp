@@ -44,6 +44,32 @@ Pixels filledOutline(pntFontGlyph& glyph, cmnVec2 origin) {
     return filled(geometry, 600, 600);
 }
 
+// The letter "A" is a square, drawn so many times over.
+std::string fontOfSquares(int squares) {
+    TestFontTables font(testFont(testDejaVu));
+    const int letter = 36, side = 1040;
+    std::string& glyph = font.tables["glyf"];
+    glyph.assign(10 + squares * 2 + 2 + squares * 4 * 5, '\0');
+    const int flags = 12 + squares * 2, x = flags + squares * 4, y = x + squares * 8;
+    font.put16("maxp", 6, squares * 4);
+    font.put16("maxp", 8, squares);
+    font.put16("glyf", 0, squares);
+    font.put16("glyf", 6, side);
+    font.put16("glyf", 8, side);
+    for (int i = 0; i < squares; ++i) {
+        font.put16("glyf", 10 + i * 2, i * 4 + 3);
+        std::fill_n(&glyph[flags + i * 4], 4, '\1');
+        font.put16("glyf", y + i * 8 + 2, side);
+        font.put16("glyf", x + i * 8 + 4, side);
+        font.put16("glyf", y + i * 8 + 6, -side);
+        if (i > 0)
+            font.put16("glyf", x + i * 8, -side);
+    }
+    for (size_t at = 0; at < font.tables["loca"].size(); at += 4)
+        TestFontTables::put(font.tables["loca"], at, at > letter * 4 ? glyph.size() : 0, 4);
+    return font.file();
+}
+
 }  // namespace
 
 TEST_CASE("both rasterizers draw a line of text alike") {
@@ -274,31 +300,15 @@ TEST_CASE("glyphs are not lost to the engine's limits or to broken programs") {
     }
 }
 
-TEST_CASE("a letter of thousands of points is drawn, and charged so") {
-    TestFontTables font(testFont(testDejaVu));
-    // The "A" is a square, drawn a thousand times over.
-    const int squares = 1000, letter = 36, side = 1040;
-    std::string& glyph = font.tables["glyf"];
-    glyph.assign(10 + squares * 2 + 2 + squares * 4 * 5, '\0');
-    const int flags = 12 + squares * 2, x = flags + squares * 4, y = x + squares * 8;
-    font.put16("maxp", 6, squares * 4);
-    font.put16("maxp", 8, squares);
-    font.put16("glyf", 0, squares);
-    font.put16("glyf", 6, side);
-    font.put16("glyf", 8, side);
-    for (int i = 0; i < squares; ++i) {
-        font.put16("glyf", 10 + i * 2, i * 4 + 3);
-        std::fill_n(&glyph[flags + i * 4], 4, '\1');
-        font.put16("glyf", y + i * 8 + 2, side);
-        font.put16("glyf", x + i * 8 + 4, side);
-        font.put16("glyf", y + i * 8 + 6, -side);
-        if (i > 0)
-            font.put16("glyf", x + i * 8, -side);
-    }
-    for (size_t at = 0; at < font.tables["loca"].size(); at += 4)
-        TestFontTables::put(font.tables["loca"], at, at > letter * 4 ? glyph.size() : 0, 4);
-    const std::string file = font.file();
-    for (const auto& [system, work] : {std::pair{false, 900'000}, std::pair{true, 2'000'000}}) {
+TEST_CASE("a letter of many edges is drawn, and charged so") {
+    const struct {
+        int squares;
+        bool system;
+        int64_t work;
+    } cases[] = {{1000, false, 900'000}, {1000, true, 900'000}, {30, true, 200'000}};
+    for (const auto& [squares, system, work] : cases) {
+        CAPTURE(squares);
+        const std::string file = fontOfSquares(squares);
         TestText test(system);
         cmnAllowance page{1 << 30, 1 << 30};
         {
