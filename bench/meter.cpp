@@ -96,6 +96,17 @@ MeteredPage nestedPrograms() {
         {{"f.ttf", testPrograms(glyphs, subroutines)}}};
 }
 
+// A letter that goes up and down 45 times, across itself, in many sizes.
+MeteredPage zigzags() {
+    const std::string zigzag =
+        "\x8B\x16" + repeated("\x1C\x01\xF4\x1C\x03\xE8\5\x1C\xFE\x16\x1C\xFC\x18\5", 45) + "\x0E";
+    std::string letters;
+    for (int i = 0; i < 100; ++i)
+        letters += "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='" + number(180 + i * 0.1) +
+                   "' Fill='#000000' OriginX='9' OriginY='999' Indices='1'/>";
+    return {letters, {{"f.ttf", testPrograms({zigzag, zigzag}, {})}}};
+}
+
 // A picture of one bit a pixel, which shows nothing.
 MeteredPage interlaced(uint32_t width, uint32_t height) {
     const TestFolder folder;
@@ -258,6 +269,7 @@ std::vector<Kind> kinds() {
         {"letters", page(text(790, 360), font)},
         {"letters of many sizes", page(text(3000, 26, 0.01), font)},
         {"nested programs", nestedPrograms, 300, systemFonts(), false},
+        {"zigzag letters", zigzags, 300, systemFonts(), false},
         {"inflating",
          [] {
              return MeteredPage{filled(picture("Viewbox='0,0,9,9' Viewport='0,0,9,9'")),

@@ -107,9 +107,9 @@ struct Placement {
     }
 };
 
-// Adds what the library takes for all rows of pixels, or for all columns: it sorts the edges of
-// each, and goes through all points once more for every so many. False where one has more edges
-// than it sorts in reasonable time.
+// Adds what the library takes for all rows of pixels, or for all columns: it sorts the edges that
+// cross the middle of each, and goes through all points once more for every so many. False where
+// they are more than it sorts in reasonable time.
 bool addRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows, uint64_t& work) {
     constexpr int64_t edgesMax = 100;
     std::vector<int32_t> changes(rows + 1);
@@ -118,8 +118,8 @@ bool addRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows, ui
         for (int i = first, before = last; i <= last; before = i++) {
             const auto [from, to] =
                 std::minmax(outline.points[before].*axis, outline.points[i].*axis);
-            ++changes[size_t(from / 64)];
-            --changes[size_t(to / 64 + 1)];
+            ++changes[size_t(from + 31) / 64];
+            --changes[size_t(to + 31) / 64];
         }
         first = last + 1;
     }
@@ -128,7 +128,7 @@ bool addRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows, ui
         edges += change;
         if (edges > edgesMax)
             return false;
-        work += uint64_t(edges * (edges + outline.n_points / 32));
+        work += uint64_t(edges * (edges + outline.n_points / 8)) / 2;
     }
     return true;
 }
