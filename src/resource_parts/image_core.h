@@ -32,7 +32,7 @@ class xpsImageReader : public cmnHeapObject {
     void read(uint8_t* rows, uint64_t stride, uint32_t count) {
         while (count) {
             const uint32_t n = std::min(count, rowsAtOnce());
-            cmnMeter::charge(byte_, n * rowBytes_);
+            cmnMeter::charge(byte_, n * (rowBytes_ + 10));  // a short row takes as long
             readRows(rows, stride, n);
             next_ += n;
             count -= n;
