@@ -9,12 +9,12 @@
 namespace {
 
 constexpr uint16_t zip64Block = 0x0001;
+constexpr uint16_t nameBlock = 0x7075;  // the name once more, behind five other bytes
 constexpr uint32_t ones = 0xFFFFFFFF;
 constexpr uint16_t version64 = 45;
 
-// Splits the extra field into the Zip64 block's data and everything else.
-std::string_view takeZip64(std::string_view extra, std::string& rest) {
-    std::string_view found;
+// Splits the extra field into the Zip64 block's data and everything else, which the entry keeps.
+zipFault takeExtra(std::string_view extra, zipEntry& entry, std::string_view& zip64) {
     bool has = false;
     size_t at = 0;
     while (extra.size() - at >= 4) {
@@ -22,18 +22,22 @@ std::string_view takeZip64(std::string_view extra, std::string& rest) {
         const size_t length = 4 + size_t{zipGet16(block + 2)};
         if (length > extra.size() - at)
             break;
+        // Others go by that name, and could find one part under another's.
+        if (zipGet16(block) == nameBlock &&
+            (length != 9 + entry.name.size() || !extra.substr(at, length).ends_with(entry.name)))
+            return zipFault::Name;
         if (zipGet16(block) == zip64Block) {
             if (!has)
-                found = extra.substr(at + 4, length - 4);
+                zip64 = extra.substr(at + 4, length - 4);
             has = true;
         } else {
-            rest.append(extra, at, length);
+            entry.extra.append(extra, at, length);
         }
         at += length;
     }
     // What follows the last whole block is kept as it is; some tools pad there.
-    rest.append(extra, at);
-    return found;
+    entry.extra.append(extra, at);
+    return zipFault::None;
 }
 
 bool take64(std::string_view& block, uint64_t& value) {
@@ -44,19 +48,10 @@ bool take64(std::string_view& block, uint64_t& value) {
     return true;
 }
 
-zipFault checkCommon(const zipEntry& entry) {
-    if (entry.flags & zipFlagEncrypted)
-        return zipFault::Encrypted;
-    if (entry.method != zipStored && entry.method != zipDeflated)
-        return zipFault::Method;
-    // A name that ends early for some readers could pose as another part.
-    if (entry.name.empty() || entry.name.find('\0') != std::string::npos)
-        return zipFault::Name;
-    return zipFault::None;
-}
-
-// The fields from "version needed" to "uncompressed size" are the same in both headers.
-void readCommon(const uint8_t* at, zipEntry& entry) {
+// The fields from "version needed" to the extra field's length are the same in both headers. Name
+// and extra field stand at `text`.
+zipFault readCommon(const uint8_t* at, const uint8_t* text, zipEntry& entry,
+                    std::string_view& zip64) {
     entry.version = zipGet16(at);
     entry.flags = zipGet16(at + 2);
     entry.method = zipGet16(at + 4);
@@ -65,6 +60,16 @@ void readCommon(const uint8_t* at, zipEntry& entry) {
     entry.crc = zipGet32(at + 10);
     entry.compressed = zipGet32(at + 14);
     entry.uncompressed = zipGet32(at + 18);
+    const auto* name = reinterpret_cast<const char*>(text);
+    entry.name.assign(name, zipGet16(at + 22));
+    if (entry.flags & zipFlagEncrypted)
+        return zipFault::Encrypted;
+    if (entry.method != zipStored && entry.method != zipDeflated)
+        return zipFault::Method;
+    // A name that ends early for some readers could pose as another part.
+    if (entry.name.empty() || entry.name.find('\0') != std::string::npos)
+        return zipFault::Name;
+    return takeExtra({name + entry.name.size(), zipGet16(at + 24)}, entry, zip64);
 }
 
 void put16(std::string& out, uint32_t value) {
@@ -107,13 +112,10 @@ bool sizesNeed64(const zipEntry& entry) {
 zipFault zipEntry::readLocalRecord(const uint8_t* at) {
     if (zipGet32(at) != zipLocalHeader)
         return zipFault::Signature;
-    readCommon(at + 4, *this);
-    const auto* text = reinterpret_cast<const char*>(at + zipLocalSize);
-    name.assign(text, zipGet16(at + 26));
-    if (const zipFault fault = checkCommon(*this); fault != zipFault::None)
+    std::string_view block;
+    if (const zipFault fault = readCommon(at + 4, at + zipLocalSize, *this, block);
+        fault != zipFault::None)
         return fault;
-
-    std::string_view block = takeZip64({text + name.size(), zipGet16(at + 28)}, extra);
     if (flags & zipFlagDescriptor)
         return zipFault::None;
     if (uncompressed == ones || compressed == ones) {
@@ -131,14 +133,11 @@ zipFault zipEntry::readLocalRecord(const uint8_t* at) {
 zipFault zipEntry::readCentralRecord(const uint8_t* at) {
     if (zipGet32(at) != zipCentralHeader)
         return zipFault::Signature;
-    readCommon(at + 6, *this);
-    headerOffset = zipGet32(at + 42);
-    const auto* text = reinterpret_cast<const char*>(at + zipCentralSize);
-    name.assign(text, zipGet16(at + 28));
-    if (const zipFault fault = checkCommon(*this); fault != zipFault::None)
+    std::string_view block;
+    if (const zipFault fault = readCommon(at + 6, at + zipCentralSize, *this, block);
+        fault != zipFault::None)
         return fault;
-
-    std::string_view block = takeZip64({text + name.size(), zipGet16(at + 30)}, extra);
+    headerOffset = zipGet32(at + 42);
     for (uint64_t* value : {&uncompressed, &compressed, &headerOffset})
         if (*value == ones && !take64(block, *value))
             return zipFault::Zip64;

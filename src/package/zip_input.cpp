@@ -15,19 +15,17 @@ zipInput::zipInput(cmnStream* stream, uint64_t position)
         throw std::bad_alloc();
 }
 
-bool zipInput::need(size_t n) {
-    // Small steps: a job that is still arriving is not waited for longer than needed.
-    constexpr size_t step = size_t{32} << 10;
+bool zipInput::need(size_t n, size_t atOnce) {
     while (available() < n) {
-        if (windowSize - begin_ < std::max(n, available() + step)) {
+        if (windowSize - begin_ < std::max(n, available() + atOnce)) {
             const size_t passed = begin_ - std::min(begin_, zipTailSize);
             std::memmove(window_.get(), window_.get() + passed, end_ - passed);
             begin_ -= passed;
             end_ -= passed;
         }
-        const size_t room = std::min(windowSize - end_, std::max(n - available(), step));
+        const size_t room = std::min(windowSize - end_, std::max(n - available(), atOnce));
         uint32_t got = 0;
-        if (room && !stream_->read(window_.get() + end_, static_cast<uint32_t>(room), &got)) {
+        if (!stream_->read(window_.get() + end_, static_cast<uint32_t>(room), &got)) {
             error_ = stream_->error();
             return false;
         }
@@ -38,7 +36,7 @@ bool zipInput::need(size_t n) {
     return true;
 }
 
-std::string_view zipInput::tail() const {
+std::span<const uint8_t> zipInput::tail() const {
     const size_t size = std::min(end_, zipTailSize);
-    return {reinterpret_cast<const char*>(window_.get() + end_ - size), size};
+    return {window_.get() + end_ - size, size};
 }

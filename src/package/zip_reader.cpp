@@ -1,24 +1,25 @@
 #include "package/zip_reader.h"
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "foundation/attempt.h"
 #include "package/archive_parts.h"
 
 // An archive ends with its directory and, behind that, the end record, which says where the
-// directory is. The end record's own comment may hold anything, so the record is searched from the
-// end backwards and must end exactly where the stream does. Values that don't fit its fields stand
-// in a Zip64 end record, to which a locator right before the end record leads.
+// directory is. A comment may follow, so the record is searched from the end backwards and must end
+// exactly where the stream does. Values that don't fit its fields stand in a Zip64 end record, to
+// which a locator right before the end record leads.
 //
 // Others look for these records in ways of their own, and a file could show them another archive
-// than the one that is printed. They begin with
-// - the last end record, or the last one whose comment ends with the file or before;
-// - the Zip64 locator right before it, or the last one in the file's tail, wherever that stands;
-// - the Zip64 end record right before the locator.
-// So the directory's records hold no signature of an end record (pass), the archive's comment is
-// whole, and a file that is read front to back has nothing else to begin with (checkBehind,
-// checkTail).
+// than the one that is printed. Against the usual ways,
+// - the end record says what was read, or all ones where the Zip64 record says it;
+// - from the directory to the end of the file no further record of a directory or its end begins,
+//   but in fixed fields, which may hold any number (search);
+// - ahead of the end record, the file's last 64 KB hold no Zip64 locator of the first disk but the
+//   archive's own, and no end record that seems to end the file; none at all where an archive with
+//   Zip64 doesn't end it (searchTail).
 
 struct opcZip::Directory {
     uint64_t offset;
@@ -26,10 +27,6 @@ struct opcZip::Directory {
 };
 
 namespace {
-
-[[noreturn]] void refuse(const char* what) {
-    throw cmnException("opcZip::centralDirLoad", what);
-}
 
 template <class... Args>
 void require(bool good, const char* format, const Args&... args) {
@@ -39,20 +36,57 @@ void require(bool good, const char* format, const Args&... args) {
 
 // The next `n` bytes of the directory, which `failure` is about; it is given offset and error.
 const uint8_t* peek(zipInput& input, size_t n, const char* failure) {
-    const bool there = input.need(n);
+    const bool there = input.need(n, zipInput::step);
     require(there, failure, input.position(), input.error());
     return input.data();
 }
 
 constexpr char noRecord[] = "Failed to peek archive record signature; offset: %lu, err: %d";
 
-// Passes a record of the directory, which stands in the window and holds no end record.
-void pass(zipInput& input, size_t length) {
-    const std::string_view fields = input.text().substr(1, length - 1);
-    for (const char* signature : {"PK\5\6", "PK\6\6", "PK\6\7"})
-        require(fields.find(signature) == fields.npos,
-                "Directory end within a directory record; offset: %lu", input.position());
-    input.consume(length);
+// The window's bytes from `begin` to `end` must hold no record of a directory or its end.
+void search(const zipInput& input, size_t begin, size_t end) {
+    for (size_t at = begin; at + 4 <= end; ++at) {
+        const uint32_t signature = zipGet32(input.data() + at);
+        require(signature != zipCentralHeader && signature != zipEnd64 &&
+                    signature != zipLocator64 && signature != zipEnd,
+                "Further record in the directory or behind it; offset: %lu", input.position() + at);
+    }
+}
+
+// Reads on from the archive's end record to the end of the file.
+void searchBehind(zipInput& input) {
+    input.consume(1);
+    while (input.need(zipLocator64Size, zipInput::step)) {
+        const size_t places = input.available() - (zipLocator64Size - 1);
+        search(input, 0, places + 3);
+        input.consume(places);
+    }
+    require(!input.error(), "Failed to read what is behind the archive; err: %u", input.error());
+}
+
+// Looks at the file's last 64 KB up to the archive's end record, which begins at `end`. The input
+// has read the file to its end.
+void searchTail(const zipInput& input, uint64_t end, bool zip64) {
+    const std::span<const uint8_t> tail = input.tail();
+    const uint64_t fileSize = input.position() + input.available();
+    const size_t own = tail.size() - std::min<uint64_t>(fileSize - end, tail.size());
+    const auto endsFile = [tail](size_t at) {
+        return tail.size() - at == zipEndSize + zipGet16(&tail[at + 20]);
+    };
+    // For some, an end record that doesn't end the file must stand right behind its directory.
+    const bool passedOver = zip64 && !endsFile(own);
+    for (size_t at = 0; at < own; ++at) {
+        const uint8_t* record = &tail[at];
+        const uint32_t signature = zipGet32(record), disk = zipGet32(record + 4);
+        // Right before the end record, a locator counts whatever its disk is.
+        const size_t ahead = own - at;
+        if (signature == zipLocator64 && (disk == 0 || ahead <= zipLocator64Size))
+            require(zip64 && ahead == zipLocator64Size, "Further Zip64 end locator");
+        // By an end record, so much stands before it.
+        const uint64_t needed = uint64_t{zipGet32(record + 12)} + zipGet32(record + 16);
+        if (signature == zipEnd)
+            require(!endsFile(at) && !(passedOver && needed < fileSize), "Further end record");
+    }
 }
 
 uint32_t bucketsFor(uint64_t entries) {
@@ -85,16 +119,19 @@ void opcZip::openDirectory() {
     try {
         const int64_t size = stream_->seek(0, cmnFromEnd);
         require(size >= static_cast<int64_t>(zipEndSize), "Archive is too short; sz: %d", size);
-        const Directory directory = centralDirLocate(static_cast<uint64_t>(size));
-        require(directory.offset < static_cast<uint64_t>(size), "Directory outside the archive");
-        members_ = std::make_unique<Table>(bucketsFor(directory.entries));
-        require(stream_->seek(static_cast<int64_t>(directory.offset), cmnFromBegin) ==
-                    static_cast<int64_t>(directory.offset),
-                "Failed to seek to the directory");
-        zipInput input(stream_.get(), directory.offset);
-        centralDirLoad(*members_, input, directory.offset);
-        checkOverlaps(directory.offset);
-        dataEnd_ = directory.offset;
+        const auto [directory, entries] = centralDirLocate(static_cast<uint64_t>(size));
+        require(directory < static_cast<uint64_t>(size), "Directory outside the archive");
+        members_ = std::make_unique<Table>(bucketsFor(entries));
+        // The file's last 64 KB may begin ahead of the directory.
+        const uint64_t ahead = std::min<uint64_t>(directory, zipTailSize);
+        const auto start = static_cast<int64_t>(directory - ahead);
+        require(stream_->seek(start, cmnFromBegin) == start, "Failed to seek to the directory");
+        zipInput input(stream_.get(), directory - ahead);
+        peek(input, ahead, noRecord);
+        input.consume(ahead);
+        centralDirLoad(*members_, input, directory);
+        checkOverlaps(directory);
+        dataEnd_ = directory;
         complete_ = true;
     } catch (const std::exception& failure) {
         cmnPassOn(failure);
@@ -115,11 +152,10 @@ opcZip::Directory opcZip::centralDirLocate(uint64_t archiveSize) {
     for (size_t at = tail - zipEndSize + 1; at-- > 0 && !end;)
         if (zipGet32(&bytes[at]) == zipEnd && at + zipEndSize + zipGet16(&bytes[at + 20]) == tail)
             end = &bytes[at];
-    if (!end)
-        refuse("No directory end record");
-    Directory directory{zipGet32(end + 16), zipGet16(end + 10)};
-    if (directory.offset != 0xFFFFFFFF && directory.entries != 0xFFFF)
-        return directory;
+    require(end, "No directory end record");
+    const uint32_t offset = zipGet32(end + 16), entries = zipGet16(end + 10);
+    if (offset != 0xFFFFFFFF && entries != 0xFFFF)
+        return {offset, entries};
 
     // The comment may leave the locator outside what was read.
     const uint64_t endAt = archiveSize - tail + static_cast<uint64_t>(end - bytes.data());
@@ -129,12 +165,9 @@ opcZip::Directory opcZip::centralDirLocate(uint64_t archiveSize) {
                stream_->seek(static_cast<int64_t>(at), cmnFromBegin) == static_cast<int64_t>(at) &&
                stream_->readAll(record, n);
     };
-    if (endAt < zipLocator64Size || !readAt(endAt - zipLocator64Size, zipLocator64Size) ||
-        zipGet32(record) != zipLocator64) {
-        // Just as many entries as the field can hold, in an archive without Zip64.
-        require(directory.offset != 0xFFFFFFFF, "No Zip64 end locator");
-        return directory;
-    }
+    require(endAt >= zipLocator64Size && readAt(endAt - zipLocator64Size, zipLocator64Size) &&
+                zipGet32(record) == zipLocator64,
+            "No Zip64 end locator");
     static constexpr char location[] = "opcZip::centralDirLocate";
     if (!readAt(zipGet64(record + 8), zipEnd64Size))
         cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, location,
@@ -143,10 +176,7 @@ opcZip::Directory opcZip::centralDirLocate(uint64_t archiveSize) {
     if (zipGet32(record) != zipEnd64)
         cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, location,
                          "Signature mismatch on Zip64End; sig: 0x%08X", zipGet32(record));
-    directory.entries = zipGet64(record + 32);
-    if (directory.offset == 0xFFFFFFFF)
-        directory.offset = zipGet64(record + 48);
-    return directory;
+    return {offset != 0xFFFFFFFF ? offset : zipGet64(record + 48), zipGet64(record + 32)};
 }
 
 // Reads the directory's headers into the table, and the records behind them.
@@ -159,13 +189,15 @@ void opcZip::centralDirLoad(Table& table, zipInput& input, uint64_t directoryOff
                 member->name);
         requireNew(table, member->name);
         table.add(member.release());
-        pass(input, length);
+        search(input, zipCentralSize, length);
+        input.consume(length);
     }
     if (zipGet32(input.data()) == zipDirectorySignature) {
         static constexpr char failure[] = "Failed to skip digital signature; offset: %lu, err: %d";
         const size_t length = 6 + size_t{zipGet16(peek(input, 6, failure) + 4)};
         peek(input, length, failure);
-        pass(input, length);
+        search(input, 1, length);
+        input.consume(length);
     }
     centralEndLoad(input, table.count(), directoryOffset);
 }
@@ -176,7 +208,7 @@ void opcZip::requireNew(const Table& table, const std::string& name) {
                          "Duplicate archive members not allowed; nm: %s", name);
 }
 
-// The end records must agree with what was found: others look for the directory where they say.
+// The end records must agree with what was found.
 void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t directoryOffset) {
     static constexpr char wrongSize[] =
         "Mismatch between end record directory size(%lu) and actual(%lu)";
@@ -192,12 +224,13 @@ void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t director
                 "Mismatch between 64b end record directory offset(%lu) and actual(%lu)", offset,
                 directoryOffset);
         require(zipGet64(end + 40) == directorySize, wrongSize, zipGet64(end + 40), directorySize);
-        // Extensible data may follow the known fields.
+        // Extensible data may follow the known fields. Some take the last 56 bytes for the record.
         const uint64_t size = zipGet64(end + 4);
         require(size >= zipEnd64Size - 12 && size <= zipInput::capacity && input.need(12 + size),
                 "Failed to seek past 64b end record; offset: %lu, err: %d", input.position(),
                 input.error());
-        pass(input, 12 + size);
+        search(input, size > zipEnd64Size - 12 ? 1 : zipEnd64Size, 12 + size);
+        input.consume(12 + size);
         const uint8_t* locator =
             peek(input, zipLocator64Size,
                  "Failed to read 64b end location record; offset: %lu, err: %d");
@@ -220,18 +253,23 @@ void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t director
     static constexpr char cut[] = "Failed to read directory end record; offset: %lu, err: %d";
     const size_t comment = zipGet16(peek(input, zipEndSize, cut) + 20);
     const uint8_t* end = peek(input, zipEndSize + comment, cut);
-    // With Zip64 a field of all ones leaves the value to the record above.
-    const auto agrees = [zip64](uint32_t field, uint64_t actual, uint32_t ones) {
-        return field == actual || (zip64 && field == ones);
+    // A field of all ones leaves the value to the record above. Disks and entries have two each.
+    const auto says = [zip64](uint32_t field, uint64_t actual) {
+        return field == 0xFFFFFFFF ? zip64 : field == actual;
     };
-    const uint32_t count = zipGet16(end + 10), size = zipGet32(end + 12),
+    const uint32_t counts = zipGet32(end + 8), size = zipGet32(end + 12),
                    offset = zipGet32(end + 16);
-    require(agrees(count, entries, 0xFFFF), "Mismatch between end record count(%lu) and actual(%u)",
-            count, entries);
-    require(agrees(size, directorySize, 0xFFFFFFFF), wrongSize, size, directorySize);
-    require(agrees(offset, directoryOffset, 0xFFFFFFFF),
+    require(says(zipGet32(end + 4), 0), "Archive on several disks");
+    require(says(counts, entries * uint64_t{0x10001}),
+            "Mismatch between end record count(%lu) and actual(%u)", counts >> 16, entries);
+    require(says(size, directorySize), wrongSize, size, directorySize);
+    require(says(offset, directoryOffset),
             "Mismatch between end record directory offset(%lu) and actual(%lu)", offset,
             directoryOffset);
+
+    const uint64_t endAt = input.position();
+    searchBehind(input);
+    searchTail(input, endAt, zip64);
 }
 
 // Members that share data make a small archive into an endless one.

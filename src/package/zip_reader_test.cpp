@@ -72,6 +72,13 @@ std::string withZip64End(std::string archive, uint64_t aside = 0, const std::str
     return archive.insert(at, records);
 }
 
+bool isSound(const std::string& bytes, bool arriving = true) try {
+    TestLog log;
+    return openZip(bytes, arriving)->checkIntegrity();
+} catch (const cmnException&) {
+    return false;
+}
+
 // What is wrong with reading `contents` from the archive, in both ways and all settings.
 std::string mismatches(const std::string& bytes, const Contents& contents) {
     std::string wrong;
@@ -146,26 +153,31 @@ for method, zip64 in (0, 0), (8, 0), (0, 1), (8, 1):
 }
 
 TEST_CASE("an arriving archive is read no further than needed, and found members stay") {
-    TestLog log;
     Contents contents;
     for (char c = 'a'; c < 'k'; ++c)
         contents[std::string(1, c)] = words(100000, static_cast<unsigned>(c));
-    const std::string bytes = makeArchive(contents, false);
-    const auto stream = cmnMake<ArrivingStream>(bytes);
-    opcZip zip(stream.get(), {});
-    CHECK(readMember(zip, "B") == contents["b"]);
-    CHECK(stream->arrived() < 300000);
-    const auto held = [&] {
-        const std::u16string_view names[] = {u"z", u"a"};
-        uint32_t index = 0;
-        opcZipMember* member = zip.memberFind(names, index, 0);
-        CHECK(index == 1);
-        return zip.memberOpen(*member, false);
-    }();
-    CHECK(readMember(zip, "j") == contents["j"]);
-    CHECK(readWhole(*held) == contents["a"]);
-    CHECK(zip.checkIntegrity());
-    CHECK(log.text() == "");
+    for (const bool late : {false, true}) {
+        TestLog log;
+        opcOptions options;
+        options.lateHeaders = late;
+        const std::string bytes = makeArchive(contents, false, options);
+        const auto stream = cmnMake<ArrivingStream>(bytes, 1 << 20);  // whatever is asked for
+        opcZip zip(stream.get(), {});
+        CHECK(readMember(zip, "B") == contents["b"]);
+        // Only a size that follows the data must be looked for.
+        CHECK(stream->arrived() <= bytes.find("PK\3\4", 200000) + (late ? zipInput::step : 0));
+        const auto held = [&] {
+            const std::u16string_view names[] = {u"z", u"a"};
+            uint32_t index = 0;
+            opcZipMember* member = zip.memberFind(names, index, 0);
+            CHECK(index == 1);
+            return zip.memberOpen(*member, false);
+        }();
+        CHECK(readMember(zip, "j") == contents["j"]);
+        CHECK(readWhole(*held) == contents["a"]);
+        CHECK(zip.checkIntegrity());
+        CHECK(log.text() == "");
+    }
 }
 
 TEST_CASE("member streams seek") {
@@ -196,90 +208,85 @@ TEST_CASE("member streams seek") {
         }
 }
 
-TEST_CASE("behind an archive may stand anything but a further one") {
-    const std::string archive = makeArchive({{"a", "1"}}), other = makeArchive({{"a", "2"}});
-    const std::string end = other.substr(other.size() - zipEndSize);
-    const auto outcome = [&](const std::string& behind, size_t comment = 0) {
-        std::string bytes = archive + behind;
-        bytes[archive.size() - 2] = static_cast<char>(comment);
-        TestLog log;
-        const auto zip = openZip(bytes, true);
-        CHECK(readMember(*zip, "a") == "1");
-        return zip->checkIntegrity() ? "sound" : log.text();
-    };
-    CHECK(outcome(std::string(1000000, '\0')) == "sound");
-    CHECK(outcome("\x1B%-12345X@PJL EOJ\r\n\x1B%-12345X") == "sound");
-    CHECK(outcome("Told by PK\5\6, too", 17) == "sound");
-
-    const std::string found = "Further directory end record behind the archive\n";
-    CHECK(outcome(other) == found);
-    CHECK(outcome(end, zipEndSize) == found);
-    // Wherever the records lie in what arrives at once.
-    int missed = 0;
-    for (size_t gap = 1000; gap < 1800; ++gap)
-        missed += outcome(std::string(gap, '\0') + end + "\n") != found;
-    CHECK(missed == 0);
-    // One that begins with the numbers of disks of the first.
-    std::string within = archive + "more";
-    within.replace(archive.size() - zipEndSize + 4, 4, "PK\5\6");
-    TestLog log;
-    CHECK_FALSE(openZip(within, true)->checkIntegrity());
-    CHECK(log.text() == found);
-}
-
-TEST_CASE("nothing within an archive leads others to another directory") {
+TEST_CASE("a file shows others no archive but the one that is read") {
     using namespace std::string_literals;
-    const std::string locator = "PK\6\7"s + std::string(16, '\0'), none;
-    // One stored member, whose record ends with a comment.
-    const auto archive = [](const std::string& data, const std::string& comment) {
+    // One stored member. `more` ends its header in the directory, as comment. With the length at 30
+    // it is an extra field; at 38, among the attributes, a record of its own.
+    const auto archive = [](const std::string& data, const std::string& more = "", int at = 32) {
         std::string bytes = makeArchive({{"a", data}}, false);
         const size_t end = bytes.size() - zipEndSize;
-        bytes[bytes.rfind("PK\1\2") + 32] = static_cast<char>(comment.size());
-        bytes[end + 12] += static_cast<char>(comment.size());
-        return bytes.insert(end, comment);
+        bytes[bytes.rfind("PK\1\2") + at] = static_cast<char>(more.size());
+        bytes[end + 12] += static_cast<char>(more.size());
+        return bytes.insert(end, more);
     };
-    const std::string plain = archive(none, none);
-    const size_t directory = plain.size() - plain.find("PK\7\x08");
-    const auto before = [&](size_t distance) {
-        const std::string behind(distance - directory - locator.size(), '\0');
-        return archive(std::string(500000, '\0') + locator + behind, none);
+    const auto patched = [](std::string bytes, size_t fromEnd, const std::string& with) {
+        return bytes.replace(bytes.size() - fromEnd, with.size(), with);
     };
-    // An end record whose comment has so many bytes.
-    const auto end = [](size_t comment) {
-        return "PK\5\6"s + std::string(16, '\0') + static_cast<char>(comment) + '\0';
+    const std::string plain = archive(""), zip64 = withZip64End(plain), nested = archive(plain);
+    const std::string end = plain.substr(plain.size() - zipEndSize), ones = "\xFF\xFF\xFF\xFF";
+    const size_t directory = plain.size() - plain.find("PK\7\x08");  // with the member's descriptor
+    const auto endWithComment = [&](size_t length) {
+        return patched(end, 2, std::string(1, static_cast<char>(length)));
     };
-    const auto commented = [&plain](const std::string& comment, size_t length) {
-        std::string bytes = plain + comment;
-        bytes[plain.size() - 2] = static_cast<char>(length);
-        return bytes;
+    // Has a locator so far from its end, behind so many other bytes.
+    const auto withLocator = [&](size_t distance, size_t filling = 0) {
+        const std::string locator = "PK\6\7"s + std::string(distance - directory - 4, '\0');
+        return archive(std::string(filling, '\0') + locator);
     };
     const struct {
         const char* what;
         std::string bytes;
         bool sound;
     } cases[] = {
-        {"a locator that others find", before(65557), false},
-        {"a locator too far from the end", before(65558), true},
-        {"a locator of another disk", archive("PK\6\7 is a locator", none), true},
-        {"a locator before the archive's own", withZip64End(archive(locator, none)), false},
-        {"a locator in the archive's comment", commented(locator, locator.size()), false},
-        {"a locator behind the archive", plain + locator + std::string(60000, '\0'), false},
-        {"an archive as a member", archive(archive("1", none), none), true},
-        {"an end record in a member that seems to end the file",
-         archive(end(directory + 1), none) + "\n", false},
-        {"a cut comment", commented("cut", 4), false},
-        {"a member's comment", archive(none, "PK"), true},
-        {"an end record in a member's comment", archive(none, "PK\5\6"), false},
-        {"a Zip64 end record in a member's comment", archive(none, "PK\6\6"), false},
-        {"a locator in a member's comment", archive(none, locator), false},
+        {"commands and zeros behind the archive",
+         zip64 + "\x1B%-12345X@PJL" + std::string(70000, '\0'), true},
+        {"a comment", plain.substr(0, plain.size() - 2) + "\x11\0Told by PK\5\6, too"s, true},
+        {"a cut comment", patched(plain, 2, "\1"), false},
+        {"a Zip64 end record in the comment", patched(plain, 2, "\x1A") + "PK\6\6" + end, false},
+
+        {"an archive as member", nested + "\n", true},
+        {"an archive as member of one with Zip64", withZip64End(nested), true},
+        {"that, with more behind it", withZip64End(nested) + "\n", false},
+        {"the signature of an end record there",
+         withZip64End(archive("PK\5\6" + std::string(99, '?'))) + "\n", true},
+        {"an end record that seems to end the file", archive(endWithComment(directory + 1)) + "\n",
+         false},
+        {"a locator in a member", withLocator(65557), false},
+        {"a locator too far from the end", withLocator(65558), true},
+        {"a locator of another disk", archive("PK\6\7 is a locator"), true},
+        {"a locator before the archive's own", withZip64End(withLocator(1000)), false},
+        {"a locator of any disk right before the end",
+         patched(archive("", "comment"), zipEndSize + zipLocator64Size, "PK\6\7disk"), false},
+
+        {"any numbers as attributes", patched(plain, zipEndSize + 9, "PK\5\6"), true},
+        {"a member's comment", archive("", "PK"), true},
+        {"a signature", archive("", "PK\5\5\2\0PK"s, 38), true},
+        {"an end record in the signature", archive("", "PK\5\5\4\0PK\5\6"s, 38), false},
+        {"a member's name once more", archive("", "up\6\0\1CRC.a"s, 30), true},
+        {"another name for a member", archive("", "up\6\0\1CRC.b"s, 30), false},
         {"further data of the Zip64 end", withZip64End(plain, 0, "PK"), true},
         {"an end record in that data", withZip64End(plain, 0, "PK\5\6"), false},
+        {"any numbers as its versions", patched(zip64, 86, "PK\6\6"), true},
+        {"a Zip64 end that begins with them",
+         patched(withZip64End(plain, 0, "further data"), 98, "PK\6\6"), false},
+        {"disks that stand in the Zip64 end", patched(zip64, 18, ones), true},
+        {"disks that stand nowhere", patched(plain, 18, ones), false},
     };
     for (const auto& test : cases) {
         INFO(std::string(test.what));
-        TestLog log;
-        CHECK(openZip(test.bytes, true)->checkIntegrity() == test.sound);
+        CHECK(isSound(test.bytes) == test.sound);
+        if (!test.sound)
+            CHECK(!isSound(test.bytes, false));
     }
+    int missed = 0;
+    for (const char* signature : {"PK\1\2", "PK\5\6", "PK\6\6", "PK\6\7"})
+        missed += isSound(archive("", signature));
+    // Wherever the records lie in what arrives at once.
+    for (size_t gap = 0; gap < 800; ++gap)
+        missed += isSound(plain + std::string(gap, '\0') + end + "\n");
+    for (size_t filling = 0; filling < 400000; filling += 20000)
+        missed += isSound(withLocator(65557, filling));
+    CHECK(missed == 0);
 }
 
 TEST_CASE("damaged archives fail with an event") {

@@ -51,40 +51,6 @@ bool readDescriptor(const uint8_t* at, size_t available, bool wide, uint64_t bef
     return true;
 }
 
-// Reads on from the archive's end record to the end of the file. Another one may begin within the
-// fields of the first.
-void checkBehind(zipInput& input) {
-    input.consume(1);
-    while (input.need(zipEndSize)) {
-        const size_t places = input.available() - (zipEndSize - 1);
-        require(input.text().substr(0, places + 3).find("PK\5\6") == std::string_view::npos,
-                "Further directory end record behind the archive");
-        input.consume(places);
-    }
-    require(!input.error(), "Failed to read what is behind the archive; err: %u", input.error());
-}
-
-// Whether a file that ends with these bytes has a locator of the first disk at their begin, or an
-// end record whose comment ends with the file.
-bool leadsToDirectory(std::string_view bytes) {
-    const auto* at = reinterpret_cast<const uint8_t*>(bytes.data());
-    return bytes.starts_with({"PK\6\7\0\0\0\0", 8}) ||
-           (bytes.starts_with("PK\5\6") && bytes.size() >= zipEndSize &&
-            bytes.size() == zipEndSize + zipGet16(at + 20));
-}
-
-// The input has read the file to its end; the archive's end record stands at `end`, and a locator
-// of its own would be right before that.
-void checkTail(const zipInput& input, uint64_t end) {
-    const std::string_view tail = input.tail();
-    const uint64_t start = input.position() + input.available() - tail.size();
-    for (size_t at = 0; (at = tail.find("PK", at)) != tail.npos; ++at) {
-        const bool own = start + at == end || start + at == end - zipLocator64Size;
-        require(own || !leadsToDirectory(tail.substr(at)),
-                "Directory end or locator that is not the archive's; offset: %lu", start + at);
-    }
-}
-
 }  // namespace
 
 // Reads the next member and keeps it; null at the directory.
@@ -161,14 +127,14 @@ bool opcZip::keepData(opcZipMember& member) {
 
 bool opcZip::copyKnown(zipBacking::Sink& sink, uint64_t size) {
     zipInput& input = *arriving_;
-    while (size && input.need(1)) {
-        const size_t n = std::min<uint64_t>(size, input.available());
-        if (!sink.append(input.data(), n))
+    while (size) {
+        const size_t n = std::min<uint64_t>(size, zipInput::step);
+        if (!input.need(n) || !sink.append(input.data(), n))
             return false;
         input.consume(n);
         size -= n;
     }
-    return !size;
+    return true;
 }
 
 bool opcZip::copyToDescriptor(zipBacking::Sink& sink, zipEntry& entry) {
@@ -181,7 +147,7 @@ bool opcZip::copyToDescriptor(zipBacking::Sink& sink, zipEntry& entry) {
         input.consume(n);
         return kept;
     };
-    while (input.need(sizeof signature)) {
+    while (input.need(sizeof signature, zipInput::step)) {
         const size_t window = input.available();
         const auto* found =
             static_cast<const uint8_t*>(memmem(input.data(), window, signature, sizeof signature));
@@ -246,9 +212,6 @@ void opcZip::checkDirectory() {
             "Archive entry count mismatch between central directory and locals; %d vs. %d",
             directory.count(), members_->count());
     directory.forEach([this](const opcZipMember& central) { checkMember(central); });
-    const uint64_t end = arriving_->position();
-    checkBehind(*arriving_);
-    checkTail(*arriving_, end);
 }
 
 void opcZip::checkMember(const zipEntry& central) const {
