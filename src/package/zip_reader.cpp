@@ -165,9 +165,12 @@ opcZip::Directory opcZip::centralDirLocate(uint64_t archiveSize) {
                stream_->seek(static_cast<int64_t>(at), cmnFromBegin) == static_cast<int64_t>(at) &&
                stream_->readAll(record, n);
     };
-    require(endAt >= zipLocator64Size && readAt(endAt - zipLocator64Size, zipLocator64Size) &&
-                zipGet32(record) == zipLocator64,
-            "No Zip64 end locator");
+    if (endAt < zipLocator64Size || !readAt(endAt - zipLocator64Size, zipLocator64Size) ||
+        zipGet32(record) != zipLocator64) {
+        // Just as many entries as the field can hold, in an archive without Zip64.
+        require(offset != 0xFFFFFFFF, "No Zip64 end locator");
+        return {offset, entries};
+    }
     static constexpr char location[] = "opcZip::centralDirLocate";
     if (!readAt(zipGet64(record + 8), zipEnd64Size))
         cmnErrorLog::Add(cmnAboutArchive, cmnInvalid, cmnRecordAndThrow, location,
@@ -253,9 +256,10 @@ void opcZip::centralEndLoad(zipInput& input, uint32_t entries, uint64_t director
     static constexpr char cut[] = "Failed to read directory end record; offset: %lu, err: %d";
     const size_t comment = zipGet16(peek(input, zipEndSize, cut) + 20);
     const uint8_t* end = peek(input, zipEndSize + comment, cut);
-    // A field of all ones leaves the value to the record above. Disks and entries have two each.
+    // With Zip64 a field of all ones leaves the value to the record above. Disks and entries have
+    // two each.
     const auto says = [zip64](uint32_t field, uint64_t actual) {
-        return field == 0xFFFFFFFF ? zip64 : field == actual;
+        return field == actual || (zip64 && field == 0xFFFFFFFF);
     };
     const uint32_t counts = zipGet32(end + 8), size = zipGet32(end + 12),
                    offset = zipGet32(end + 16);

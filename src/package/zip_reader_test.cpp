@@ -137,6 +137,10 @@ for method, zip64 in (0, 0), (8, 0), (0, 1), (8, 1):
                 with archive.open(zipfile.ZipInfo(file), 'w', force_zip64=bool(zip64)) as member:
                     member._compress_type = method
                     member.write(open('in/' + file, 'rb').read())
+# As many members as an archive without Zip64 can count.
+with zipfile.ZipFile('many', 'w') as archive:
+    for i in range(65535):
+        archive.writestr(str(i), '')
 )");
     REQUIRE(folder.run("python3 unseekable.py" + files));
     REQUIRE(folder.run("cd in && zip -qX ../plain.zip" + files + " && zip -q0 ../stored.zip" +
@@ -150,6 +154,8 @@ for method, zip64 in (0, 0), (8, 0), (0, 1), (8, 1):
             CHECK(mismatches(folder.read(entry.path().filename()), contents) == "");
         }
     CHECK(archives == 13);
+    for (const bool arriving : {false, true})
+        CHECK(isSound(folder.read("many"), arriving));
 }
 
 TEST_CASE("an arriving archive is read no further than needed, and found members stay") {
