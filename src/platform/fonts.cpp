@@ -107,11 +107,10 @@ struct Placement {
     }
 };
 
-// Adds what the library takes for all rows of pixels, or for all columns: it sorts the edges that
-// cross the middle of each, and goes through all points once more for every so many. False where
-// they are more than it sorts in reasonable time.
-bool addRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows, uint64_t& work) {
-    constexpr int64_t edgesMax = 100;
+// What the library takes for all rows of pixels, or for all columns: it sorts the edges that cross
+// the middle of each or end there, and goes through all points once more for every so many.
+uint64_t workOfRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows) {
+    constexpr int64_t many = 100;  // edges, which take longer
     std::vector<int32_t> changes(rows + 1);
     for (int contour = 0, first = 0; contour < outline.n_contours; ++contour) {
         const int last = outline.contours[contour];
@@ -119,18 +118,16 @@ bool addRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows, ui
             const auto [from, to] =
                 std::minmax(outline.points[before].*axis, outline.points[i].*axis);
             ++changes[size_t(from + 31) / 64];
-            --changes[size_t(to + 31) / 64];
+            --changes[size_t(to + 32) / 64];
         }
         first = last + 1;
     }
-    int64_t edges = 0;
+    int64_t edges = 0, work = 0;
     for (const int32_t change : changes) {
         edges += change;
-        if (edges > edgesMax)
-            return false;
-        work += uint64_t(edges * (edges + outline.n_points / 8)) / 2;
+        work += edges * (edges + outline.n_points / 8) / 2 * (edges > many ? 4 : 1);
     }
-    return true;
+    return uint64_t(work);
 }
 
 // Called by the library, through which nothing may be thrown: the outline has room already.
@@ -235,11 +232,12 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
         FT_Vector& p = outline->points[i];
         p = {std::lround((place.x(p) - left) * 64), std::lround((top + height - place.y(p)) * 64)};
     }
-    uint64_t work = uint64_t(outline->n_points) * 40;
-    if (!addRows(*outline, &FT_Vector::y, size_t(height), work) ||
-        !addRows(*outline, &FT_Vector::x, size_t(width), work))
+    constexpr uint64_t workMax = 500'000'000;
+    const auto points = uint64_t(outline->n_points);
+    const uint64_t work = points * 40 + workOfRows(*outline, &FT_Vector::y, size_t(height)) +
+                          workOfRows(*outline, &FT_Vector::x, size_t(width));
+    if (work > workMax)
         return ERROR_INVALID_PARAMETER;
-    bitmap.work = work;
 
     bitmap.x = int32_t(left);
     bitmap.y = int32_t(top);
@@ -255,7 +253,10 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     target.pixel_mode = FT_PIXEL_MODE_MONO;
     // Full stops narrower than a pixel are drawn, too, and the ends of thin strokes.
     outline->flags |= FT_OUTLINE_INCLUDE_STUBS;
-    return font.file.memory.outcome(FT_Outline_Get_Bitmap(font.file.library, outline, &target));
+    const FT_Error error = FT_Outline_Get_Bitmap(font.file.library, outline, &target);
+    const bool isGivenUp = error == FT_Err_Raster_Overflow;  // soon, for the edges of one row
+    bitmap.work = isGivenUp ? points * 200 : work;
+    return isGivenUp ? ERROR_INVALID_PARAMETER : font.file.memory.outcome(error);
 }
 
 platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,

@@ -43,7 +43,7 @@ struct platformGlyphBitmap {
     uint64_t work = 0;  // that drawing it took, in nanoseconds or so
 };
 // Draws a glyph with its origin at (0, 0). ERROR_INVALID_PARAMETER when it is too large for that,
-// or has too many points.
+// or has too many edges.
 platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& transform,
                           platformGlyphBitmap& bitmap);
 
