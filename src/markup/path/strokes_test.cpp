@@ -131,7 +131,7 @@ TEST_CASE("every hairline prints, wherever it lies between the pixels") {
     CHECK(apart == 0);
 }
 
-TEST_CASE("the clip of a hairline cuts its length, never its width") {
+TEST_CASE("a clip around the points of a hairline leaves it whole") {
     const struct {
         const char *line, *clip, *attributes;
         int pixels;

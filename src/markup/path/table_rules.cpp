@@ -1,7 +1,6 @@
 // A rule is a rectangle along the axes: long, thin, and in one opaque colour. Areas, hatches and
 // patterns are drawn as such rectangles, too, and must not grow, close or get darker. So a lost one
-// only gets its row of pixels where no other thin rectangle has that row or one beside it, and
-// never in the midst of others that stand no more than two rows apart.
+// only gets its row of pixels where no other thin rectangle has that row or one beside it.
 
 #include "markup/path/table_rules.h"
 
@@ -12,6 +11,7 @@
 
 #include "markup/factory.h"
 #include "markup/path/path.h"
+#include "markup/rect_index.h"
 
 namespace {
 
@@ -24,29 +24,23 @@ struct Run {
     float before = 0;  // length of all runs in front of it
 };
 
-using Rows = std::map<int32_t, std::vector<Run>>;
-
-// How much of some rows of pixels, seen as one, is taken.
+// How much of a row of pixels is taken.
 class Taken {
   public:
-    Taken(const Rows& rows, int32_t first, int32_t last) {
-        for (auto row = rows.lower_bound(first); row != rows.end() && row->first <= last; ++row)
-            runs_.insert(runs_.end(), row->second.begin(), row->second.end());
+    explicit Taken(std::vector<Run> runs) : runs_(std::move(runs)) {
         std::ranges::sort(runs_, {}, &Run::x0);
-        size_t end = 0;
+        size_t last = 0;
         for (const Run& run : runs_) {
-            Run& before = runs_[end];
+            Run& before = runs_[last];
             if (run.x0 <= before.x1)
                 before.x1 = std::max(before.x1, run.x1);
             else
-                runs_[++end] = {run.x0, run.x1, before.before + before.x1 - before.x0};
+                runs_[++last] = {run.x0, run.x1, before.before + before.x1 - before.x0};
         }
-        runs_.resize(std::min(runs_.size(), end + 1));
+        runs_.resize(std::min(runs_.size(), last + 1));
     }
 
-    bool hasHalfOf(const cmnRect& box) const {
-        return upTo(box.x1) - upTo(box.x0) > cmnRectWidth(box) / 2;
-    }
+    float between(float x0, float x1) const { return upTo(x1) - upTo(x0); }
 
   private:
     float upTo(float x) const {
@@ -66,28 +60,21 @@ class Strips {
     explicit Strips(float cmnVec2::*across) : across_(across) {}
 
     void add(const cmnRect& box, std::span<cmnVec2> corners) {
-        const int32_t row = cmnRoundToPixel((double{box.y0} + box.y1 - 1) / 2);  // of its middle
-        const Run run{box.x0, box.x1};
-        all_[row].push_back(run);
-        if (cmnRoundToPixel(box.y0) != cmnRoundToPixel(box.y1))
-            printed_[row].push_back(run);
+        const int32_t row = cmnRoundToPixel(box.y0);
+        if (row != cmnRoundToPixel(box.y1))
+            take(row, {box.x0, box.x1});
         else if (cmnIsAsLongAs(cmnRectWidth(box), kShortest))
-            lost_[row].push_back({box, corners});
+            lost_[cmnRoundToPixel((double{box.y0} + box.y1 - 1) / 2)].push_back({box, corners});
     }
 
     // Gives rows to those that would get none.
     void keep() {
         for (const auto& [row, strips] : lost_) {
-            const Taken here(printed_, row - 1, row + 1);
-            const Taken around[] = {{all_, row - 4, row - 3},
-                                    {all_, row - 2, row - 1},
-                                    {all_, row + 1, row + 2},
-                                    {all_, row + 3, row + 4}};
+            const Taken taken(std::move(taken_[row]));
             for (const auto& [box, corners] : strips) {
-                const auto isTaken = [&](const Taken& rows) { return rows.hasHalfOf(box); };
-                if (isTaken(here) || std::ranges::all_of(around, isTaken))
+                if (taken.between(box.x0, box.x1) > cmnRectWidth(box) / 2)
                     continue;
-                printed_[row].push_back({box.x0, box.x1});
+                take(row, {box.x0, box.x1});
                 const double middle = (double{box.y0} + box.y1) / 2;
                 for (cmnVec2& corner : corners)
                     corner.*across_ = static_cast<float>(corner.*across_ < middle ? row : row + 1);
@@ -101,9 +88,14 @@ class Strips {
         std::span<cmnVec2> corners;
     };
 
+    void take(int32_t row, const Run& run) {
+        for (const int32_t beside : {row - 1, row, row + 1})
+            taken_[beside].push_back(run);
+    }
+
     float cmnVec2::*const across_;
-    std::map<int32_t, std::vector<Strip>> lost_;
-    Rows printed_, all_;
+    std::map<int32_t, std::vector<Strip>> lost_;  // by the row in which their middles lie
+    std::map<int32_t, std::vector<Run>> taken_;   // by the row that has them in it or beside it
 };
 
 bool mayHoldRules(xamlPath& path) {
@@ -111,8 +103,7 @@ bool mayHoldRules(xamlPath& path) {
            !path.has(xamlStrokeConverted) && !(path.featureBits() & xamlFeatureTransparency);
 }
 
-// The rectangles of a shape that has nothing else, when none covers another; they may touch. Else
-// nothing, also where too many lie side by side to find out.
+// The rectangles of a shape that has nothing else, when none covers another; they may touch.
 std::vector<cmnRect> rectsApart(const xamlGeometry& data) {
     std::vector<cmnRect> rects;
     if (data.shape.figures.size() > kMost)
@@ -123,15 +114,14 @@ std::vector<cmnRect> rectsApart(const xamlGeometry& data) {
             return {};
         rects.push_back(*rect);
     }
-    cmnMeter::charge(cmnCost::measure, rects.size());
-    // Those that begin in one row keep their order: mostly that of x, in which edges are drawn.
-    std::ranges::stable_sort(rects, {}, &cmnRect::y0);
-    size_t compared = 0;
-    for (auto next = rects.begin(); next != rects.end();) {
-        const cmnRect inside = cmnRectInflate(*next++, -kSlack);
-        for (auto other = next; other != rects.end() && other->y0 < inside.y1; ++other)
-            if (++compared > kMost || cmnRectMeets(inside, *other))
-                return {};
+    cmnMeter::charge(cmnCost::handle, rects.size());
+    RectIndex index(rects);
+    std::vector<uint32_t> met;  // each meets itself
+    for (const cmnRect& rect : rects) {
+        met.clear();
+        index.take(cmnRectInflate(rect, -kSlack), met);
+        if (met.size() > 1)
+            return {};
     }
     return rects;
 }

@@ -25,12 +25,13 @@ std::string black(const std::string& data, const std::string& attributes = "") {
 }  // namespace
 
 TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
-    std::string rows, columns, figures;
+    std::string rows, columns, figures, chart;
     for (int i = 0; i < 40; ++i) {
         const double at = 4 + i * 2.93;
         rows += black(level(4.3, at));
         columns += black(upright(at, 4.3));
         figures += level(4, at);
+        chart += black(upright(4 + i * 0.66, 4));
     }
     const struct {
         std::string content;
@@ -38,6 +39,7 @@ TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
     } cases[] = {
         {rows, 4000},
         {columns, 4000},
+        {chart, 4000},
         {black("F1 " + figures), 4000},
         {black(figures), 4000},
         {"<Canvas RenderTransform='0.7,0,0,0.7,1,1'>" + rows + "</Canvas>", 2800},
@@ -63,14 +65,13 @@ TEST_CASE("every rule of a table prints, wherever it lies between the pixels") {
 }
 
 TEST_CASE("thin rectangles that are no rules print as all shapes do") {
-    std::string figures, runs, rows, hatch, hairlines, colors;
+    std::string figures, runs, rows, hatch, colors;
     for (int i = 0; i < 42; ++i) {
         figures += level(4, 4 + i * 2.93);
         runs += black("M 4," + number(4 + i * 2.93) + " h 3 v 0.16 h -3 z");
         // An area, and a slope.
         rows += level(4 + i * 0.1, 4 + i * 0.16);
         hatch += level(4, 4 + i * 0.226);
-        hairlines += "M 4," + number(3.95 + i * 0.4) + " h 32 v 0.1 h -32 z ";
         colors += "<Path Fill='#" + std::to_string(100000 + i * 10101) + "' Data='" +
                   upright(4 + i * 0.16, 4) + "'/>";
     }
@@ -84,7 +85,6 @@ TEST_CASE("thin rectangles that are no rules print as all shapes do") {
         runs,
         black("F1 " + rows),
         black("F1 " + hatch),
-        black(hairlines),
         colors,
         black("F1 M 4,9 h 99 v 0 h -99 z M 4,20 h 99 v 9 h -99 z"),
     };
