@@ -5,9 +5,10 @@
 //   source     the pixels of the image that these need, decoded and perhaps converted
 //   transfer   from those to device pixels, plane by plane
 //
-// Colours are converted before the transfer or after it, wherever there are fewer pixels. Nothing
-// of all this depends on the part that is asked for, so that bands fit together. A part whose
-// source is too much for the memory budget is drawn in pieces.
+// Colours are converted before the transfer or after it, wherever there are fewer pixels; those
+// that are mixed by their alpha always before it. Nothing of all this depends on the part that is
+// asked for, so that bands fit together. A part whose source is too much for the memory budget is
+// drawn in pieces.
 
 #include "raster/image_transformed.h"
 
