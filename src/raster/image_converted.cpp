@@ -172,8 +172,10 @@ pntLockedBitmap pntImageClrCnvrted::getBitmap(const cmnRectInt& region, pntDrawC
     bitmap_->lock();
     pntLockedBitmap converted(bitmap_.get());
     pntImageConvert(image_, pntBitmapStatic(*native, region), *converted, profile_, context, hints);
-    if (isPremultiplied_)
+    if (isPremultiplied_) {
+        cmnMeter::charge(cmnCost::encodedPixel, cmnRectArea(region));
         converted->premultiply();
+    }
     isConverted_ = true;
     return converted;
 }
