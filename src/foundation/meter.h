@@ -103,6 +103,7 @@ namespace cmnCost {
 constexpr cmnWork inflatedByte{2};
 // The tree.
 constexpr cmnWork visit{20};         // a node, on a walk that does little with it
+constexpr cmnWork indexNode{15};     // passed in search of those in a place
 constexpr cmnWork enter{40};         // a node, with the scopes that it opens
 constexpr cmnWork skip{80};          // an element of another band, which is seldom in the cache
 constexpr cmnWork measure{80};       // an element's place

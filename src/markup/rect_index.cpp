@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "foundation/meter.h"
+
 namespace {
 
 constexpr uint32_t kLeafSize = 8;
@@ -53,7 +55,8 @@ void RectIndex::take(const cmnRect& rect, std::vector<uint32_t>& found) {
     if (nodes_.empty())
         return;
     std::vector<uint32_t> open{0};
-    while (!open.empty()) {
+    uint64_t visited = 0;
+    for (; !open.empty(); ++visited) {
         const uint32_t index = open.back();
         open.pop_back();
         const Node& node = nodes_[index];
@@ -72,6 +75,7 @@ void RectIndex::take(const cmnRect& rect, std::vector<uint32_t>& found) {
             }
         }
     }
+    cmnMeter::charge(cmnCost::indexNode, visited);
 }
 
 void RectIndex::remove(uint32_t number) {
@@ -90,7 +94,9 @@ bool RectIndex::anyHolds(const cmnRect& rect) const {
     if (nodes_.empty())
         return false;
     std::vector<uint32_t> open{0};
-    while (!open.empty()) {
+    uint64_t visited = 0;
+    bool found = false;
+    for (; !open.empty() && !found; ++visited) {
         const uint32_t index = open.back();
         open.pop_back();
         const Node& node = nodes_[index];
@@ -101,9 +107,9 @@ bool RectIndex::anyHolds(const cmnRect& rect) const {
             open.push_back(index + 1);
             continue;
         }
-        for (uint32_t i = node.begin; i < node.end; ++i)
-            if (cmnRectHolds(rects_[order_[i]], rect))
-                return true;
+        found = std::any_of(order_.begin() + node.begin, order_.begin() + node.end,
+                            [&](uint32_t number) { return cmnRectHolds(rects_[number], rect); });
     }
-    return false;
+    cmnMeter::charge(cmnCost::indexNode, visited);
+    return found;
 }

@@ -11,7 +11,6 @@
 
 #include "markup/factory.h"
 #include "markup/path/path.h"
-#include "markup/rect_index.h"
 
 namespace {
 
@@ -115,13 +114,25 @@ std::vector<cmnRect> rectsApart(const xamlGeometry& data) {
         rects.push_back(*rect);
     }
     cmnMeter::charge(cmnCost::handle, rects.size());
-    RectIndex index(rects);
-    std::vector<uint32_t> met;  // each meets itself
-    for (const cmnRect& rect : rects) {
-        met.clear();
-        index.take(cmnRectInflate(rect, -kSlack), met);
-        if (met.size() > 1)
+    // From top to bottom: as long as none covers another, those that a level line meets lie side by
+    // side, and a further one can only cover its neighbours.
+    std::vector<cmnRect> tops;
+    for (const cmnRect& rect : rects)
+        if (const cmnRect inside = cmnRectInflate(rect, -kSlack / 2); !cmnRectIsEmpty(inside))
+            tops.push_back(inside);
+    std::vector<cmnRect> bottoms = tops;
+    std::ranges::sort(tops, {}, &cmnRect::y0);
+    std::ranges::sort(bottoms, {}, &cmnRect::y1);
+    std::map<float, float> row;  // where each begins and ends
+    auto above = bottoms.begin();
+    for (const cmnRect& rect : tops) {
+        for (; above->y1 <= rect.y0; ++above)
+            row.erase(above->x0);
+        const auto next = row.lower_bound(rect.x0);
+        if ((next != row.end() && next->first < rect.x1) ||
+            (next != row.begin() && std::prev(next)->second > rect.x0))
             return {};
+        row.emplace_hint(next, rect.x0, rect.x1);
     }
     return rects;
 }
