@@ -107,25 +107,44 @@ struct Placement {
     }
 };
 
-// What the library takes for all rows of pixels, or for all columns: it sorts the edges that cross
-// the middle of each or end there, and goes through all points once more for every so many.
+// What the library takes for all rows of pixels, or for all columns: it goes through all points,
+// and follows and sorts the edges that cross the middle of each row or end there. When these are
+// too much for its memory, it begins again with either half of the rows.
 uint64_t workOfRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t rows) {
-    constexpr int64_t many = 100;  // edges, which take longer
-    std::vector<int32_t> changes(rows + 1);
+    constexpr int64_t many = 100;                 // edges, which take longer
+    constexpr int64_t memory = 2000, ofEdge = 9;  // in words; an edge has one more for each row
+    std::vector<int64_t> edges(rows + 2);         // in the row before
+    std::vector<int64_t> needed(rows + 2);        // by all rows before
     for (int contour = 0, first = 0; contour < outline.n_contours; ++contour) {
         const int last = outline.contours[contour];
         for (int i = first, before = last; i <= last; before = i++) {
             const auto [from, to] =
                 std::minmax(outline.points[before].*axis, outline.points[i].*axis);
-            ++changes[size_t(from + 31) / 64];
-            --changes[size_t(to + 32) / 64];
+            const size_t begin = size_t(from + 31) / 64 + 1, end = size_t(to + 32) / 64 + 1;
+            if (begin == end)
+                continue;
+            ++edges[begin];
+            --edges[end];
+            needed[begin] += ofEdge;
         }
         first = last + 1;
     }
-    int64_t edges = 0, work = 0;
-    for (const int32_t change : changes) {
-        edges += change;
-        work += edges * (edges + outline.n_points / 8) / 2 * (edges > many ? 4 : 1);
+    int64_t work = 0;
+    for (size_t row = 1; row <= rows; ++row) {
+        const int64_t count = edges[row] += edges[row - 1];
+        needed[row] += needed[row - 1] + count;
+        work += 6 + count * (count + 32) / 2 * (count > many ? 4 : 1);
+    }
+    std::vector<std::pair<size_t, size_t>> open{{0, rows}};
+    while (!open.empty()) {
+        const auto [begin, end] = open.back();
+        open.pop_back();
+        work += outline.n_points * 20;
+        if (end - begin > 1 && needed[end] - needed[begin] + ofEdge * edges[begin] > memory) {
+            const size_t middle = (begin + end) / 2;
+            open.push_back({begin, middle});
+            open.push_back({middle, end});
+        }
     }
     return uint64_t(work);
 }
@@ -233,8 +252,7 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
         p = {std::lround((place.x(p) - left) * 64), std::lround((top + height - place.y(p)) * 64)};
     }
     constexpr uint64_t workMax = 500'000'000;
-    const auto points = uint64_t(outline->n_points);
-    const uint64_t work = points * 40 + workOfRows(*outline, &FT_Vector::y, size_t(height)) +
+    const uint64_t work = workOfRows(*outline, &FT_Vector::y, size_t(height)) +
                           workOfRows(*outline, &FT_Vector::x, size_t(width));
     if (work > workMax)
         return ERROR_INVALID_PARAMETER;
@@ -254,9 +272,9 @@ platformError ExtTextOutW(platformFont& font, uint16_t glyph, const XFORM& trans
     // Full stops narrower than a pixel are drawn, too, and the ends of thin strokes.
     outline->flags |= FT_OUTLINE_INCLUDE_STUBS;
     const FT_Error error = FT_Outline_Get_Bitmap(font.file.library, outline, &target);
-    const bool isGivenUp = error == FT_Err_Raster_Overflow;  // soon, for the edges of one row
-    bitmap.work = isGivenUp ? points * 200 : work;
-    return isGivenUp ? ERROR_INVALID_PARAMETER : font.file.memory.outcome(error);
+    bitmap.work = work;  // also when it gives up, for the edges of one row
+    return error == FT_Err_Raster_Overflow ? ERROR_INVALID_PARAMETER
+                                           : font.file.memory.outcome(error);
 }
 
 platformError GetGlyphOutlineW(platformFont& font, uint16_t glyph, const XFORM& transform,

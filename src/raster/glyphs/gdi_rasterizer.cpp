@@ -78,9 +78,7 @@ const pntFontRipGdi::Glyph& pntFontRipGdi::drawn(const pntFontStrike& strike, ui
         made.error =
             checked(ExtTextOutW(*outlineGlyph_.font, glyph, outlineGlyph_.transform, made.bitmap));
     cmnMeter::charge(cmnCost::glyphPixels, made.bitmap.bits.size() * 8);
-    // That of ordinary letters is in the price of their outlines.
-    if (constexpr uint64_t ordinary = 100'000; made.bitmap.work > ordinary)
-        cmnMeter::charge(made.bitmap.work);
+    cmnMeter::charge(made.bitmap.work);
     drawnBytes_ += sizeof made + made.bitmap.bits.size();
     return set_->second.glyphs.emplace(glyph, std::move(made)).first->second;
 }
@@ -114,6 +112,7 @@ bool pntFontGlyphGdi::writeGeom(cmnVec2 origin, xamlShape& shape) {
     if (const platformError error = checked(GetGlyphOutlineW(*font, index, transform, outline_)))
         return cmnFail(cmnAboutGlyphs, cmnFailed, "pntFontGlyphGdi::writeGeom",
                        "GetGlyphOutline failed; err: %d", error);
+    cmnMeter::charge(cmnCost::newPoint, outline_.size());
     pntContourWriter writer(shape, origin);
     for (const TTPOLYCURVE& curve : outline_) {
         const auto point = [&](int i) { return cmnVec2{curve.apfx[i].x, curve.apfx[i].y}; };
