@@ -76,6 +76,19 @@ bool pntImage::viewboxPixels(const cmnRect& viewbox, cmnRect& pixels, cmnRect& i
     return inside == pixels;
 }
 
+pntFilter pntImage::filterFor(const cmnRect& viewbox, const cmnRect& box) {
+    cmnRect pixels, inside;
+    viewboxPixels(viewbox, pixels, inside);
+    const bool isReduced =
+        cmnRectWidth(inside) * cmnRectHeight(inside) > cmnRectWidth(box) * cmnRectHeight(box);
+    const cfgBase& configuration = colors_.configuration;
+    const uint32_t setting =
+        isReduced ? configuration.imageTransformDownscale() : configuration.imageTransformUpscale();
+    return setting == 1   ? pntFilter::Bilinear
+           : setting == 2 ? pntFilter::Bicubic
+                          : pntFilter::Nearest;
+}
+
 cmnRectInt pntImage::wholePixels(const cmnRect& inside, uint32_t step) {
     const cmnRectInt all = allPixels(step);
     const auto range = [step](float from, float to, int32_t size, int32_t& first, int32_t& end) {
@@ -130,12 +143,8 @@ uint32_t pntImage::stepFor(const cmnMatrix& matrix) {
 // ------------------------------------------------------------------------------- transparency
 
 bool pntImage::isAlpha() {
-    if (!isAlphaTested_ && xpsImage::isAlpha()) {
+    if (!isAlphaTested_ && xpsImage::isAlpha())
         testAlpha();
-        const cfgBase& configuration = colors_.configuration;
-        if (configuration.imageTransformUpscale() || configuration.imageTransformDownscale())
-            isPartlyTransparent_ = !isOpaque_;  // at the edges of holes
-    }
     isAlphaTested_ = true;
     return isPartlyTransparent_;
 }

@@ -19,6 +19,7 @@ class pntImageClrCnvrted;
 class pntImageTransformedCached;
 class pntImageWindow;
 class pntPalette;
+enum class pntFilter;
 
 // A bitmap in memory. It is unlocked when this goes.
 struct pntBitmapUnlock {
@@ -42,8 +43,7 @@ class pntImage : public xpsImage, public pntMemUser {
              cmnStream* data = nullptr);
     ~pntImage() override;
 
-    // Whether some pixel is partly transparent, or comes to be so where pixels are mixed. May
-    // decode the image, once.
+    // Whether some pixel is partly transparent. May decode the image, once.
     bool isAlpha() override;
     // Whether some are transparent, but none partly.
     bool hasHoles() { return !isAlpha() && !isOpaque_; }
@@ -51,6 +51,8 @@ class pntImage : public xpsImage, public pntMemUser {
     // A viewbox, given in 1/96 inch, in pixels of the image; and the part of it that the image has,
     // which may be empty. True when that is all.
     bool viewboxPixels(const cmnRect& viewbox, cmnRect& pixels, cmnRect& inside);
+    // How pixels are taken when that part fills a box on the device.
+    pntFilter filterFor(const cmnRect& viewbox, const cmnRect& box);
     // The same part in whole pixels: edges to the nearest, but at least one pixel. With a step, in
     // those of the coarser image.
     cmnRectInt wholePixels(const cmnRect& inside, uint32_t step = 1);

@@ -21,7 +21,6 @@ bool pntImageLayout::set(pntImage& image, const pntImagePlacement& placement, bo
     const cmnRect& viewport = placement.viewport;
     if (cmnRectIsEmpty(inside) || cmnRectIsEmpty(viewport))
         return false;
-    viewArea = cmnRectWidth(inside) * cmnRectHeight(inside);
 
     const float scaleX = cmnRectWidth(viewport) / cmnRectWidth(pixels);
     const float scaleY = cmnRectHeight(viewport) / cmnRectHeight(pixels);
@@ -61,6 +60,7 @@ bool pntImageLayout::set(pntImage& image, const pntImagePlacement& placement, bo
     const auto [top, bottom] =
         std::minmax({corners[0].y, corners[1].y, corners[2].y, corners[3].y});
     bounds = {left, top, right, bottom};
+    filter = image.filterFor(placement.viewbox, bounds);
     if (!std::isfinite(left + top + right + bottom) || matrix.determinant() == 0)
         return false;
     constexpr float kFarthest = 1 << 30;

@@ -42,15 +42,6 @@ int64_t areaOf(const cmnRectInt& r) {
     return (int64_t{r.x1} - r.x0) * (int64_t{r.y1} - r.y0);
 }
 
-pntFilter filterKind(const pntImageLayout& layout, const cfgBase& configuration) {
-    const float deviceArea = cmnRectWidth(layout.bounds) * cmnRectHeight(layout.bounds);
-    const uint32_t setting = layout.viewArea > deviceArea ? configuration.imageTransformDownscale()
-                                                          : configuration.imageTransformUpscale();
-    return setting == 1   ? pntFilter::Bilinear
-           : setting == 2 ? pntFilter::Bicubic
-                          : pntFilter::Nearest;
-}
-
 // Of the part that is asked for, what the image covers. Where that is cut from a tile, the pixel
 // beyond the cut takes the place of an edge to be added, and the edge is dropped.
 cmnRectInt shownPart(const cmnRectInt& part, const cmnRectInt& rect, pntTileEdges& edges) {
@@ -254,10 +245,11 @@ Way chooseWay(const Task& task) {
     const pntImageLayout& layout = task.layout;
     const Frame& frame = task.frame;
     Way way{};
-    way.filter = filterKind(layout, task.context.configuration);
+    way.filter = task.hasHoles ? pntFilter::Nearest : layout.filter;
     way.isOffered = task.context.output.hasImageDraw() &&
                     task.bytesFor(layout.view, true) <= task.image.manager.limit();
-    way.isWeighted = way.filter != pntFilter::Nearest && !way.isOffered && task.image.isAlpha();
+    way.isWeighted = way.filter != pntFilter::Nearest && !way.isOffered &&
+                     (task.image.isAlpha() || task.image.hasHoles());
     way.convertsFirst = way.isWeighted || convertsFirst(task, way.filter, way.isOffered);
 
     const pntFormat_t& format = way.convertsFirst ? task.drawnFormat : task.image.nativeFormat();
@@ -487,7 +479,8 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
     const uint32_t width = frame.width(), height = frame.height();
 
     pntFormat_t drawnFormat = request_.format;
-    const bool hasHoles = image_.hasHoles();
+    const bool hasHoles =
+        image_.hasHoles() && (!drawnFormat.hasAlpha() || layout.filter == pntFilter::Nearest);
     if (hasHoles && !drawnFormat.hasAlpha()) {
         addPlane(drawnFormat, pntPlaneAlpha | pntPlaneBlackOnes);
         drawnFormat.flags |= pntFormatHasAlpha;

@@ -167,7 +167,7 @@ TEST_CASE("colours are mixed by what their pixels cover") {
             const std::vector<uint8_t> pixels{255, 255, 0, 255, 255, 255, 0, edge,
                                               0,   0,   0, 0,   0,   0,   0, 0};
             const auto image = scene.image(4, 1, kRgba8, pixels);
-            CHECK(image->isAlpha());
+            CHECK((image->isAlpha() || image->hasHoles()));
             const pntImagePlacement placement =
                 place(*image, [](cmnMatrix& m) { m.set(3, 0, 0, 1, 0, 5); });
             const Canvas canvas = draw(scene, *image, placement, scene.colors.workAlphaFormat, 500,

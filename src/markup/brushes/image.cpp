@@ -5,6 +5,7 @@
 #include "markup/brushes/profile_use.h"
 #include "package/package.h"
 #include "raster/image.h"
+#include "raster/resample.h"
 #include "tree/attributes.h"
 
 namespace {
@@ -157,12 +158,18 @@ xamlImageBrush::xamlImageBrush(Properties properties, xpsImage& image, xpsProfil
 }
 
 xamlImageBrush::xamlImageBrush(const xamlImageBrush& other)
-    : xamlTiledBrush(other), image_(other.image_), profile_(other.profile_) {
+    : xamlTiledBrush(other),
+      image_(other.image_),
+      profile_(other.profile_),
+      isMixed_(other.isMixed_) {
     xamlImageBrush::addRefParts();
 }
 
 xamlImageBrush::xamlImageBrush(const xamlImageBrush& other, xamlStClone& walker)
-    : xamlTiledBrush(other, walker), image_(other.image_), profile_(other.profile_) {
+    : xamlTiledBrush(other, walker),
+      image_(other.image_),
+      profile_(other.profile_),
+      isMixed_(other.isMixed_) {
     xamlImageBrush::addRefParts();
 }
 
@@ -194,7 +201,7 @@ void xamlImageBrush::collectParts(xamlStWrite& walker) {
 
 uint32_t xamlImageBrush::featureBits(bool) {
     uint32_t bits = xamlFeatureImage;
-    if (opacity_ != 1.0f || image_->isAlpha())
+    if (opacity_ != 1.0f || image_->isAlpha() || (isMixed_ && drawable().hasHoles()))
         bits |= xamlFeatureTransparency;
     xpsPixelFormat format;
     if (!image_->pixelFormat(format))
@@ -224,11 +231,10 @@ cmnRect xamlImageBrush::contentShare() const {
 cmnRect xamlImageBrush::localBounds(const cmnMatrix& transform, const cmnRect& clip) {
     if (!hasArea())
         return bounds_ = cmnRectEmpty;
-    if (tileMode_ != xamlTileNone)
-        return bounds_ = clip;
+    const bool isTiled = tileMode_ != xamlTileNone;
     const cmnRect share = contentShare();
     if (cmnRectIsEmpty(share))
-        return bounds_ = cmnRectEmpty;
+        return bounds_ = isTiled ? clip : cmnRectEmpty;
     const float width = cmnRectWidth(viewport_), height = cmnRectHeight(viewport_);
     cmnRect content = viewport_;
     if (share != cmnRect{0, 0, 1, 1}) {
@@ -236,7 +242,14 @@ cmnRect xamlImageBrush::localBounds(const cmnMatrix& transform, const cmnRect& c
                    viewport_.x0 + share.x1 * width, viewport_.y0 + share.y1 * height};
     }
     transformUnder(transform).transformRect(&content);
-    return bounds_ = cmnRectIntersectTo(content, clip);
+    const auto mixes = [&](float growth) {
+        const cmnRect box = cmnRectInflate(content, growth);
+        return drawable().filterFor(viewbox_, box) != pntFilter::Nearest;
+    };
+    const float fitting = isTiled ? 0.5f : 0;  // each tile is stretched to whole pixels
+    // A shared brush is measured for all its uses before each gets its own.
+    isMixed_ = mixes(-fitting) || mixes(fitting) || (isShared() && isMixed_);
+    return bounds_ = isTiled ? clip : cmnRectIntersectTo(content, clip);
 }
 
 bool xamlImageBrush::writeAttributes(xamlStWrite& walker) try {

@@ -61,6 +61,7 @@ class xamlImageBrush : public xamlTiledBrush {
 
     xpsImage* image_;  // the brush holds one reference on each part
     xpsProfile* profile_;
+    bool isMixed_ = false;  // pixels with their neighbours, where it was measured last
 };
 using xamlImageBrushRsc = xamlResourceOf<xamlImageBrush>;
 
