@@ -19,16 +19,20 @@ zipFault takeExtra(std::string_view extra, zipEntry& entry, std::string_view& zi
     size_t at = 0;
     while (extra.size() - at >= 4) {
         const auto* block = reinterpret_cast<const uint8_t*>(extra.data() + at);
+        const uint16_t kind = zipGet16(block);
         const size_t length = 4 + size_t{zipGet16(block + 2)};
-        if (length > extra.size() - at)
-            break;
+        const bool isCut = length > extra.size() - at;
         // Others go by that name, and could find one part under another's.
-        if (zipGet16(block) == nameBlock &&
-            (length != 9 + entry.name.size() || !extra.substr(at, length).ends_with(entry.name)))
+        if (kind == nameBlock && (isCut || length != 9 + entry.name.size() ||
+                                  !extra.substr(at, length).ends_with(entry.name)))
             return zipFault::Name;
-        if (zipGet16(block) == zip64Block) {
-            if (!has)
-                zip64 = extra.substr(at + 4, length - 4);
+        // Others take the last of several, or what follows a cut one.
+        if (kind == zip64Block && (isCut || has))
+            return zipFault::Zip64;
+        if (isCut)
+            break;
+        if (kind == zip64Block) {
+            zip64 = extra.substr(at + 4, length - 4);
             has = true;
         } else {
             entry.extra.append(extra, at, length);

@@ -78,14 +78,16 @@ void searchTail(const zipInput& input, uint64_t end, bool zip64) {
     for (size_t at = 0; at < own; ++at) {
         const uint8_t* record = &tail[at];
         const uint32_t signature = zipGet32(record), disk = zipGet32(record + 4);
-        // Right before the end record, a locator counts whatever its disk is.
+        // Right before the end record, a locator counts whatever its disk is, and so does a further
+        // end record.
         const size_t ahead = own - at;
         if (signature == zipLocator64 && (disk == 0 || ahead <= zipLocator64Size))
             require(zip64 && ahead == zipLocator64Size, "Further Zip64 end locator");
         // By an end record, so much stands before it.
         const uint64_t needed = uint64_t{zipGet32(record + 12)} + zipGet32(record + 16);
         if (signature == zipEnd)
-            require(!endsFile(at) && !(passedOver && needed < fileSize), "Further end record");
+            require(!endsFile(at) && !(passedOver && needed < fileSize) && ahead > zipLocator64Size,
+                    "Further end record");
     }
 }
 
