@@ -96,15 +96,45 @@ MeteredPage nestedPrograms() {
         {{"f.ttf", testPrograms(glyphs, subroutines)}}};
 }
 
-// A letter that goes up and down 45 times, across itself, in many sizes.
-MeteredPage zigzags() {
-    const std::string zigzag =
-        "\x8B\x16" + repeated("\x1C\x01\xF4\x1C\x03\xE8\5\x1C\xFE\x16\x1C\xFC\x18\5", 45) + "\x0E";
-    std::string letters;
-    for (int i = 0; i < 100; ++i)
-        letters += "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='" + number(180 + i * 0.1) +
-                   "' Fill='#000000' OriginX='9' OriginY='999' Indices='1'/>";
-    return {letters, {{"f.ttf", testPrograms({zigzag, zigzag}, {})}}};
+std::function<MeteredPage()> page(const std::string& content, const Contents& files = {}) {
+    return [=] { return MeteredPage{content, files}; };
+}
+
+// The second of two letters, in sizes that grow.
+std::function<MeteredPage()> letters(int count, double size, double growth,
+                                     const std::string& program) {
+    std::string all;
+    for (int i = 0; i < count; ++i)
+        all += "<Glyphs FontUri='/f.ttf' FontRenderingEmSize='" + number(size + i * growth) +
+               "' Fill='#000000' OriginX='9' OriginY='999' Indices='1'/>";
+    return page(all, {{"f.ttf", testPrograms({program, program}, {})}});
+}
+
+// Goes up and down 45 times, across itself.
+const std::string kZigzag =
+    "\x8B\x16" + repeated("\x1C\x01\xF4\x1C\x03\xE8\5\x1C\xFE\x16\x1C\xFC\x18\5", 45) + "\x0E";
+// A curved stroke, thirty times as high as other letters.
+const std::string kStroke =
+    "\x8B\x16\x8D\x1C\x27\x10\x8F\x1C\x27\x10\x8D\x1C\x27\x10\x08\x8F\x8B\5"
+    "\x89\x1C\xD8\xF0\x87\x1C\xD8\xF0\x89\x1C\xD8\xF0\x08\x0E";
+// The same behind a zigzag with more edges side by side than are drawn.
+const std::string kGivenUp = "\x8B\x16" + repeated("\x8F\x8C\5\x87\x8C\5", 150) + kStroke;
+
+// Corners of two bars each, one within the other: their boxes overlap, the bars don't. `before` and
+// `after` stand around the data of each bar.
+std::string corners(int count, double width, bool innermostFirst, const std::string& before,
+                    const std::string& after) {
+    std::string bars;
+    const std::string end = number(count * width), thickness = number(width * 0.95);
+    for (int i = 0; i < count; ++i) {
+        const double corner = (innermostFirst ? count - 1 - i : i) * width;
+        const std::string at = number(corner), next = number(corner + width);
+        bars += before + "M " + at + "," + at + " H " + end + " v " + thickness + " H " + at +
+                " Z" + after;
+        bars += before + "M " + at + "," + next + " V " + end + " h " + thickness + " V " + next +
+                " Z" + after;
+    }
+    return bars;
 }
 
 // A picture of one bit a pixel, which shows nothing.
@@ -126,10 +156,6 @@ struct Kind {
     cfgSettings settings = {};
     bool isPainted = true;  // else it is the same in all formats
 };
-
-std::function<MeteredPage()> page(const std::string& content, const Contents& files = {}) {
-    return [=] { return MeteredPage{content, files}; };
-}
 
 cfgSettings filter(uint32_t kind) {
     cfgSettings settings;
@@ -178,6 +204,12 @@ std::vector<Kind> kinds() {
                            scattered(40'000) + "'/>")},
         {"triangles",
          page(repeated("<Path Fill='#336699' Data='M 0,0 L 1123,800 0,1587 Z'/>", 800))},
+
+        {"joined corners",
+         page(repeated(
+             "<Path Fill='#336699' Data='" + corners(49'000, 0.002, true, "", " ") + "'/>", 10))},
+        {"corners, transparent",
+         page(corners(20'000, 0.02, false, "<Path Fill='#80336699' Data='", "'/>"))},
 
         {"solid pages", page(solidPages(800))},
         {"clips",
@@ -269,7 +301,9 @@ std::vector<Kind> kinds() {
         {"letters", page(text(790, 360), font)},
         {"letters of many sizes", page(text(3000, 26, 0.01), font)},
         {"nested programs", nestedPrograms, 300, systemFonts(), false},
-        {"zigzag letters", zigzags, 300, systemFonts(), false},
+        {"zigzag letters", letters(100, 180, 0.1, kZigzag), 300, systemFonts(), false},
+        {"tall letters", letters(50, 280, 0.01, kStroke), 300, systemFonts(), false},
+        {"letters given up", letters(50, 280, 0.01, kGivenUp), 300, systemFonts(), false},
         {"inflating",
          [] {
              return MeteredPage{filled(picture("Viewbox='0,0,9,9' Viewport='0,0,9,9'")),
