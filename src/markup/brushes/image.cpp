@@ -246,9 +246,10 @@ cmnRect xamlImageBrush::localBounds(const cmnMatrix& transform, const cmnRect& c
         const cmnRect box = cmnRectInflate(content, growth);
         return drawable().filterFor(viewbox_, box) != pntFilter::Nearest;
     };
-    const float fitting = isTiled ? 0.5f : 0;  // each tile is stretched to whole pixels
-    // A shared brush is measured for all its uses before each gets its own.
-    isMixed_ = mixes(-fitting) || mixes(fitting) || (isShared() && isMixed_);
+    // Tiles are stretched to whole pixels, and what a visual repeats grows by a trifle. A shared
+    // brush is measured for all its uses before each gets its own.
+    const float smaller = isTiled ? 0.5f : 0, larger = smaller + 1.0f / 32;
+    isMixed_ = mixes(-smaller) || mixes(larger) || (isShared() && isMixed_);
     return bounds_ = isTiled ? clip : cmnRectIntersectTo(content, clip);
 }
 
