@@ -118,7 +118,7 @@ const std::string kStroke =
     "\x8B\x16\x8D\x1C\x27\x10\x8F\x1C\x27\x10\x8D\x1C\x27\x10\x08\x8F\x8B\5"
     "\x89\x1C\xD8\xF0\x87\x1C\xD8\xF0\x89\x1C\xD8\xF0\x08\x0E";
 // The same behind a zigzag with more edges side by side than are drawn.
-const std::string kGivenUp = "\x8B\x16" + repeated("\x8F\x8C\5\x87\x8C\5", 150) + kStroke;
+const std::string kGivenUp = "\x8B\x16" + repeated("\x8F\x8C\5\x87\x8C\5", 125) + kStroke;
 
 // Corners of two bars each, one within the other: their boxes overlap, the bars don't. `before` and
 // `after` stand around the data of each bar.

@@ -117,15 +117,20 @@ uint64_t workOfRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t r
     std::vector<int64_t> needed(rows + 2);        // by all rows before
     for (int contour = 0, first = 0; contour < outline.n_contours; ++contour) {
         const int last = outline.contours[contour];
+        int way = 0;  // of the segment before: up or down
         for (int i = first, before = last; i <= last; before = i++) {
-            const auto [from, to] =
-                std::minmax(outline.points[before].*axis, outline.points[i].*axis);
-            const size_t begin = size_t(from + 31) / 64 + 1, end = size_t(to + 32) / 64 + 1;
+            const FT_Pos a = outline.points[before].*axis, b = outline.points[i].*axis;
+            const size_t begin = size_t(std::min(a, b) + 31) / 64 + 1,
+                         end = size_t(std::max(a, b) + 32) / 64 + 1;
             if (begin == end)
                 continue;
             ++edges[begin];
             --edges[end];
-            needed[begin] += ofEdge;
+            // Segments that go the same way are one edge for the library.
+            if (const int own = a < b ? 1 : -1; own != way) {
+                needed[begin] += ofEdge;
+                way = own;
+            }
         }
         first = last + 1;
     }
@@ -133,13 +138,13 @@ uint64_t workOfRows(const FT_Outline& outline, FT_Pos FT_Vector::*axis, size_t r
     for (size_t row = 1; row <= rows; ++row) {
         const int64_t count = edges[row] += edges[row - 1];
         needed[row] += needed[row - 1] + count;
-        work += 6 + count * (count + 32) / 2 * (count > many ? 4 : 1);
+        work += 6 + count * (count + 32) / 2 * (count > many ? count / 25 : 1);
     }
     std::vector<std::pair<size_t, size_t>> open{{0, rows}};
     while (!open.empty()) {
         const auto [begin, end] = open.back();
         open.pop_back();
-        work += outline.n_points * 20;
+        work += outline.n_points * 12;
         if (end - begin > 1 && needed[end] - needed[begin] + ofEdge * edges[begin] > memory) {
             const size_t middle = (begin + end) / 2;
             open.push_back({begin, middle});
