@@ -479,6 +479,7 @@ void pntImageTransformed::render(pntDrawContext& context, uint32_t hints) {
     const uint32_t width = frame.width(), height = frame.height();
 
     pntFormat_t drawnFormat = request_.format;
+    // Mixing softens their edges, which only a format with alpha can hold.
     const bool hasHoles =
         image_.hasHoles() && (!drawnFormat.hasAlpha() || layout.filter == pntFilter::Nearest);
     if (hasHoles && !drawnFormat.hasAlpha()) {
